@@ -10,7 +10,7 @@ import { registerRecordRequests } from './records/requests.ts';
 import { registerSharingRequests } from './sharing/requests.ts';
 import { registerStorageRequests } from './storage/requests.ts';
 
-/** Called once at start-up. Each subject of the instances has its requests beside it. */
+/** Called once at start-up. The requests of each subject are in its own folder. */
 export function registerInstanceRequests(): void {
   registerRecordRequests();
   registerInstallationRequests();

@@ -3,7 +3,7 @@ import { findHsErrLog, type HsErrInfo } from './hs-err-log.ts';
 
 /** All that the crash rules judge by. */
 export interface CrashContext {
-  /** The run's output; of a long one the beginning and the end. */
+  /** The game's output. If it is long, only its beginning and its end. */
   logLines: string[];
   hsErr: HsErrInfo | undefined;
   gpu: GraphicsFacts;
@@ -20,7 +20,7 @@ export interface GraphicsFacts {
 /** What the analysis asks about the machine's graphics cards. */
 export interface GraphicsCards {
   getGpuInfo(): Promise<GraphicsFacts>;
-  /** On Linux the game can be sent to another card, the target. */
+  /** `target` is set if Linux can run the game on a second graphics card. */
   getGpuOffload(): Promise<{ target?: unknown }>;
   canEnableDedicatedGpu(instance: InstanceRecord, hasOffloadTarget: boolean): boolean;
 }
@@ -34,7 +34,7 @@ export async function buildCrashContext(
 ): Promise<CrashContext> {
   const [hsErr, info, offload] = await Promise.all([
     findHsErrLog(instance.directory, launchedAt),
-    // Without these the rules still find what doesn't depend on the cards.
+    // If the cards are unknown, the rules that don't need them still work.
     cards.getGpuInfo().catch(() => undefined),
     cards.getGpuOffload().catch(() => undefined),
   ]);
@@ -51,7 +51,7 @@ export async function buildCrashContext(
   };
 }
 
-/** The game names the device early; later lines only look like it. */
+/** The game names the graphics device in its first lines. Later matches are something else. */
 const RENDERER_LINES = 1000;
 
 export function extractGlRenderer(lines: string[]): string | undefined {

@@ -23,7 +23,7 @@ const CRASH_FIXES: Record<
   use_dedicated_gpu: (instance, tools) => tools.enableDedicatedGpu(instance),
 };
 
-/** Does what a finding of the crash analysis offers. Doing it twice is harmless. */
+/** Applies a fix that the crash analysis has offered. Applying it twice is harmless. */
 export async function applyCrashFix(
   instanceId: string,
   fixId: CrashFixId,

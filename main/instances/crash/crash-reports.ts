@@ -17,7 +17,7 @@ import { shareRedacted } from '../sharing/share-log.ts';
 const log = createLogger('Game/Crash');
 
 const CRASH_REPORT_NAME = /^crash-.*\.txt$/i;
-/** More than any page should show. */
+/** Number of characters that pages get of a crash report. The rest is cut off. */
 const MAX_CONTENT_LENGTH = 524_288;
 
 /** Follows the crash reports of running games. */
@@ -35,7 +35,7 @@ export const getCrashWatcher = service(
 
 /**
  * Shows a crash report in the windows, without what identifies the player; returns whether it did.
- * Only the name in `file` counts: the game may print another path to it.
+ * The folder in `file` is ignored: the game may print another path to the report.
  */
 export async function emitCrashReport(instance: InstanceRecord, file: string): Promise<boolean> {
   const filename = path.basename(file);
@@ -94,7 +94,7 @@ export async function shareCrashReport(
   return shareRedacted(text, `${instance.id}/${filename}`);
 }
 
-/** Undefined for a name that stands for no file of the instance's crash reports. */
+/** Undefined for a name that leads out of the folder of crash reports, such as "..". */
 function crashReportPath(instance: InstanceRecord, filename: string): string | undefined {
   const folder = crashReportsDir(instance);
   const file = path.resolve(folder, path.basename(filename));

@@ -11,7 +11,7 @@ interface CrashRule {
   id: CrashFindingId;
   /** Higher ones are tried, and reported, first. */
   priority: number;
-  /** The rule says nothing new once one of these has matched. */
+  /** The rule is skipped if one of these has matched. */
   conflictsWith?: CrashFindingId[];
   matches: (context: CrashContext) => boolean;
   params?: (context: CrashContext) => CrashFinding['params'];
@@ -19,8 +19,8 @@ interface CrashRule {
 }
 
 /**
- * The drivers of Windows for OpenGL and Vulkan, by the modules in which they crash. NVIDIA has one
- * module for both.
+ * Crashes in the graphics drivers of Windows, recognised by the driver's module for OpenGL or
+ * Vulkan. NVIDIA has one module for both.
  */
 const DRIVER_RULES: CrashRule[] = [
   {
@@ -49,17 +49,17 @@ const DRIVER_RULES: CrashRule[] = [
   },
 ];
 
-/** What Java prints when the computer, and not the game's share of it, is short of memory. */
+/** What Java prints when the whole computer is short of memory, not only the game. */
 const MACHINE_IS_FULL =
   /unable to create (?:new )?native thread|Could not reserve enough space for|Forced to lower max Java heap size|Failed to allocate initial Java heap/;
 
-/** The computer is short of memory here too, unless the game's own share is full (`HEAP_IS_FULL`). */
+/** This also means that the computer is short of memory, unless `HEAP_IS_FULL` is printed too. */
 const ALLOCATION_FAILED =
   /OutOfMemoryError: Failed to (?:allocate|resize buffer from \d+ bytes to \d)|(?:MemoryUtil\.nmem\w*Checked|Unsafe\.allocateMemory)\(/;
 
 const HEAP_IS_FULL = /OutOfMemoryError: (?:Java heap space|GC overhead limit exceeded)/;
 
-/** Some mistakes of mods cause this error, too. They don't count: no memory is enough for them. */
+/** The game needs more memory. Errors of mods that more memory can't solve are left out. */
 const SHARE_IS_FULL =
   /java\.lang\.OutOfMemoryError(?!: (?:Out of stack space|Failed to resize buffer from \d+ bytes to -))/;
 
@@ -98,13 +98,13 @@ const CRASH_RULES: CrashRule[] = [
   {
     id: 'out_of_memory',
     priority: 40,
-    // The advice is the opposite: more memory for the game.
+    // More memory for the game is bad advice if the computer itself is short of it.
     conflictsWith: ['insufficient_memory'],
     matches: ({ logLines }) => isPrinted(SHARE_IS_FULL, logLines),
   },
 ];
 
-/** All reasons that are recognised, the most telling first. */
+/** Returns all recognised reasons for the crash, the most telling first. */
 export function evaluateCrashRules(context: CrashContext): CrashFinding[] {
   const findings: CrashFinding[] = [];
   const isFound = (id: CrashFindingId): boolean => findings.some((finding) => finding.id === id);

@@ -1,6 +1,6 @@
 const HELP_LINK = /\b(?:minecraftforge|neoforged)\.net\/\S*display-?errors/i;
 
-/** Seen close together, they tell the same as the link does. */
+/** If all of these are printed close together, they mean the same as the help link. */
 const TRACES = [
   /FATAL ERROR in native method/i,
   /No context is current/i,

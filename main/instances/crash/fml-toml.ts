@@ -15,7 +15,7 @@ export function rewriteFmlToml(text: string): RewrittenToml {
   if (endsWithLineEnd) lines.pop();
 
   const changedKeys: string[] = [];
-  /** Returns whether the key is there, outside of all tables. */
+  /** Changes a key that stands above the first table. Returns false if the key isn't there. */
   const set = (key: string, value: string): boolean => {
     const at = lines.slice(0, topLevelEnd(lines)).findIndex((line) => holdsKey(line, key));
     const line = lines[at];
@@ -44,7 +44,7 @@ function topLevelEnd(lines: string[]): number {
   return firstTable === -1 ? lines.length : firstTable;
 }
 
-/** Above the first table, its comments and the empty lines before those. */
+/** A new key goes above the first table and above the comments and empty lines before it. */
 function insertionPoint(lines: string[]): number {
   let at = topLevelEnd(lines);
   if (at === lines.length) return at;

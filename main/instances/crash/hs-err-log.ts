@@ -9,10 +9,10 @@ const READ_BYTES = 2 * 1024 * 1024;
 /** What Java writes into its error file when it crashes. */
 export interface HsErrInfo {
   filename: string;
-  /** The line that names the module in which it died. */
+  /** The line that names the module in which Java crashed, or says that memory was short. */
   problematicFrame?: string;
   insufficientMemory: boolean;
-  /** The page file adds nothing to the memory. */
+  /** Windows has no page file that extends the memory. */
   pageFileDisabled: boolean;
   jreVersion?: string;
   physicalMemoryMB?: number;

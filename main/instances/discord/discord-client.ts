@@ -25,7 +25,7 @@ const Op = { handshake: 0, frame: 1, close: 2, ping: 3, pong: 4 } as const;
 
 const VERSION = 1;
 const HEADER_BYTES = 8;
-/** Discord's own frames stay far below. */
+/** A longer frame ends the connection. Those of Discord are far shorter. */
 const MOST_BYTES = 1024 * 1024;
 const READY_MS = 10_000;
 
@@ -39,7 +39,7 @@ export class DiscordClient {
   #received: Buffer = Buffer.alloc(0);
   #onReady: (() => void) | undefined;
 
-  /** Resolves once Discord knows the player; fails when it isn't there or refuses. */
+  /** Resolves once Discord has accepted the login. Fails if Discord isn't running or refuses. */
   static async login(
     applicationId: string,
     addresses = discordAddresses(),
@@ -139,7 +139,7 @@ export class DiscordClient {
   }
 }
 
-/** Where Discord may listen: each copy takes the next free number. */
+/** Where Discord may listen: each running copy of Discord takes the next free number. */
 export function discordAddresses(
   system: PlatformName = platformInfo.platform,
   env: NodeJS.ProcessEnv = process.env,

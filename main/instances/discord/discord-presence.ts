@@ -20,9 +20,9 @@ const LOGO = { largeImageKey: 'trw-green-new-logo', largeImageText: PRODUCT };
 const DEFAULT_HEAD = 'trw-head-alex';
 
 interface Options {
-  /** Without one, nothing ever starts. */
+  /** If this is empty, the launcher never connects to Discord. */
   applicationId: string;
-  /** What an instance plays; a built-in one plays the newest version. */
+  /** Returns the game version that an instance plays now; null if it is unknown. */
   gameVersionOf: (instanceId: string) => Promise<string | null>;
   login?: (applicationId: string) => Promise<DiscordClient>;
   clock?: Clock;
@@ -30,7 +30,7 @@ interface Options {
 
 interface Shown {
   instance: InstanceRecord;
-  /** Only of a game that runs. */
+  /** Missing while the game is still starting. */
   game?: { account: AccountSummary; startedAt: number };
 }
 
@@ -61,19 +61,17 @@ export class DiscordPresence {
     client?.close();
   }
 
-  /** Follows a change of the setting, or of what is to be shown. */
+  /** Connects, updates or disconnects, as the settings and the games now require. */
   reload(): void {
     if (!this.#shouldRun) this.stop();
     else if (this.#client) void this.#update();
     else void this.#connect();
   }
 
-  /** The game of an instance starts. */
   setLaunchingPresence(instance: InstanceRecord): void {
     this.#show({ instance });
   }
 
-  /** The game runs. */
   setGamePresence(instance: InstanceRecord, account: AccountSummary): void {
     this.#show({ instance, game: { account, startedAt: this.#seconds() } });
   }
@@ -83,7 +81,7 @@ export class DiscordPresence {
     if (this.#games.delete(instanceId)) this.reload();
   }
 
-  /** An instance may want it although the setting is off. */
+  /** An instance's own setting may allow Discord although the launcher's setting doesn't. */
   get #shouldRun(): boolean {
     const isWanted = !appSettings.disableDiscordRpc || this.#lastShown !== undefined;
     return isWanted && this.#options.applicationId !== '';
@@ -116,7 +114,7 @@ export class DiscordPresence {
   }
 
   #connected(client: DiscordClient): void {
-    // Switched off meanwhile.
+    // The player may have switched Discord off during the login.
     if (!this.#shouldRun) return client.close();
     log.info('Connected');
     this.#client = client;

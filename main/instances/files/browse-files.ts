@@ -75,7 +75,7 @@ export async function revealInstanceFile(
   });
 }
 
-/** A folder is deleted as a whole or not at all: the game may have a world there open. */
+/** Deletes a file or folder, unless a game has a world in it open. */
 export async function deleteInstanceFile(
   instance: InstanceRecord,
   subPath: string,
@@ -99,7 +99,7 @@ export async function renameInstanceFile(
   const file = resolveBelow(instance.directory, subPath);
   if (!file) return INVALID_PATH;
   const target = path.join(path.dirname(file), newName);
-  // Where letter case doesn't count, "a.txt" is in the way of its own new name "A.txt".
+  // On Windows and macOS, "a.txt" and "A.txt" are the same file, so this is no collision.
   const isOtherCase = target !== file && isSamePath(target, file);
   if (existsSync(target) && !isOtherCase) return { success: false, error: 'collision' };
   return attempt(instance, 'rename file', async () => {
@@ -110,15 +110,15 @@ export async function renameInstanceFile(
 }
 
 /**
- * Whether a game may save a world at this path, or below. If the world were moved, the game would go
- * on under the old name, and nobody could join the halves again.
+ * Whether a game may be playing a world at this path or inside it. If that world were renamed, the
+ * game would go on saving under the old name, and the world would be split between two folders.
  */
 async function isPlayedWorld({ id, directory }: InstanceRecord, file: string): Promise<boolean> {
   const [top = '', world] = path.relative(directory, file).split(path.sep);
   if (!isSamePath(top, 'saves')) return false;
-  // Windows lets nobody take away what a game has open.
+  // Windows needs no such check: it refuses to move or delete files that a game has open.
   if (!platformInfo.isWindows && getGames().isLaunchingOrRunning(id)) return true;
-  // Another instance may have the same worlds by a link.
+  // Another instance may share these worlds by a link, and be playing one.
   const saves = path.join(directory, top);
   for (const name of world ? [world] : await readdir(saves).catch(() => [])) {
     if (await isWorldLocked(path.join(saves, name))) return true;
@@ -127,7 +127,7 @@ async function isPlayedWorld({ id, directory }: InstanceRecord, file: string): P
 }
 
 async function describeEntry(entry: Dirent): Promise<FileEntry> {
-  // What has just gone, or a link that leads nowhere, is still shown.
+  // A broken link, or a file that was deleted just now, is still listed.
   const status = await statusOf(path.join(entry.parentPath, entry.name));
   return {
     name: entry.name,

@@ -12,7 +12,7 @@ import { getPlatform } from '../../platform/current.ts';
 
 const log = createLogger('Shortcuts');
 
-/** Puts a file on the desktop that starts the launcher with the instance to play (Windows). */
+/** Creates a shortcut that opens the launcher and starts the instance's game. Only for Windows. */
 export async function createDesktopShortcut(
   instance: InstanceRecord | null,
   iconPng: Uint8Array | null | undefined,

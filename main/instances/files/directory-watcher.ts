@@ -11,9 +11,9 @@ export interface DirectoryWatcherOptions {
   scope: string;
   resolveDir: (instance: InstanceRecord) => string;
   fileFilter: RegExp;
-  /** Files that are there when watching starts are not reported when they are written again. */
+  /** Files that already exist when watching starts are never reported. */
   snapshotExisting?: boolean;
-  /** A file that comes sooner after the one before is dropped. */
+  /** A new file is not reported if it comes sooner than this after the last report. */
   debounceMs?: number;
   /** How long a new file must keep its size until it counts as complete. */
   settleMs?: number;
@@ -24,11 +24,11 @@ export interface DirectoryWatcherOptions {
 interface Watch {
   instance: InstanceRecord;
   folder: string;
-  /** Names of files that are not reported, or not again. */
+  /** Names of files that are older than the watch, or were noticed already. */
   ignored: Set<string>;
   lastReportAt: number;
   watcher?: FSWatcher;
-  /** Ends the wait for the first look at the folder. */
+  /** Ends a call of `watch` that still waits for the watcher to be ready. */
   endStart?: () => void;
 }
 
@@ -48,7 +48,7 @@ export class InstanceDirectoryWatcher {
     const { id } = instance;
     if (this.#watches.has(id)) return;
     const folder = this.#options.resolveDir(instance);
-    // Before any `await`: if the game ended meanwhile, old files would count as new.
+    // Old files are listed before the first `await`, so that `lookAgain` never reports them as new.
     const ignored = this.#options.snapshotExisting
       ? this.#matchingNames(folder)
       : new Set<string>();
@@ -75,7 +75,7 @@ export class InstanceDirectoryWatcher {
     }
   }
 
-  /** For a file that the caller has noticed: it is reported like the others, and only once. */
+  /** Reports a file that the caller has noticed, unless the watcher has already reported it. */
   async report(instance: InstanceRecord, file: string): Promise<void> {
     const watch = this.#watches.get(instance.id);
     if (watch) await this.#report(watch, file);
@@ -100,7 +100,7 @@ export class InstanceDirectoryWatcher {
       const names = readdirSync(folder);
       return new Set(names.filter((name) => this.#options.fileFilter.test(name)));
     } catch {
-      // A folder that can't be listed has nothing to leave out.
+      // The folder may not exist yet.
       return new Set();
     }
   }
@@ -108,7 +108,7 @@ export class InstanceDirectoryWatcher {
   async #follow(watch: Watch): Promise<void> {
     const { instance, folder } = watch;
     const { watch: watchFolder } = await import('chokidar');
-    // The game may have ended while the folder was looked at.
+    // `unwatch` may have been called during the import.
     if (this.#watches.get(instance.id) !== watch) return;
     const watcher = watchFolder(folder, {
       ignoreInitial: true,

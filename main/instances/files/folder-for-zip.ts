@@ -6,7 +6,7 @@ export async function folderForZip(file: string): Promise<ImportFolder | null> {
   await using archive = await ZipArchive.open(file);
   const names = archive.entries.map(({ name }) => name.toLowerCase());
   const has = (pattern: RegExp): boolean => names.some((name) => pattern.test(name));
-  // Mods of old games may bring textures of their own.
+  // Checked first: a mod may hold textures too, and would count as a resource pack.
   if (has(/\.class$/)) return 'mods';
   const isPack = names.includes('pack.mcmeta');
   const hasAssets = has(/^assets\//);

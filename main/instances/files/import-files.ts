@@ -59,12 +59,12 @@ function problemOf(
   if (isInsidePath(resolved, path.resolve(directory))) {
     return `${source}: source is inside the instance`;
   }
-  // It would be copied into itself, without an end.
+  // The folder would be copied into itself, without an end.
   if (isInsidePath(folder, resolved)) return `${source}: source contains the instance`;
   return undefined;
 }
 
-/** Returns the name that it got. */
+/** Returns the name of the copy: it gets a new one if the source's name is taken. */
 async function copyInto(folder: string, source: string): Promise<string> {
   const place = await addWhenComplete(
     folder,

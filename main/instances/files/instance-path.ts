@@ -6,8 +6,8 @@ import { createLogger } from '../../base/log.ts';
 const log = createLogger('Instances/Files');
 
 /**
- * The absolute path for one that a page gives, which starts from the instance folder; an empty one is
- * the folder itself. Null for a path that leads out of it.
+ * Returns the absolute path for a path relative to the instance folder, as pages send it. An empty
+ * path means the folder itself. Null for a path that leads out of the folder.
  */
 export function resolveInInstance(
   { directory }: Pick<InstanceRecord, 'directory'>,
@@ -16,7 +16,7 @@ export function resolveInInstance(
   return resolveInside(directory, subPath);
 }
 
-/** The full path of something below any folder. Null for one that leads out, and for the folder. */
+/** Like `resolveInInstance`, but for any folder, and null for the folder itself. */
 export function resolveBelow(folder: string, subPath: string): string | null {
   const resolved = resolveInside(folder, subPath);
   return resolved === path.resolve(folder) ? null : resolved;

@@ -12,7 +12,7 @@ import { resolveBelow } from './instance-path.ts';
 
 const log = createLogger('Instances/Mods');
 
-/** What lies in the folder for mods, whatever the manifest says of it. */
+/** Lists the jar files in the mods folder, including those that the manifest doesn't know. */
 export async function listModFiles(instance: InstanceRecord): Promise<ModFileEntry[]> {
   const folder = modsDir(instance);
   try {
@@ -25,7 +25,7 @@ export async function listModFiles(instance: InstanceRecord): Promise<ModFileEnt
   }
 }
 
-/** Switches a mod on or off by its name. Returns whether it did. */
+/** Switches a mod on or off by renaming its file. Returns whether that worked. */
 export async function toggleModFile(instance: InstanceRecord, filename: string): Promise<boolean> {
   const file = resolveBelow(modsDir(instance), filename);
   if (!file) return false;

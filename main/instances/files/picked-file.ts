@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs';
 
-/** For a path that the player has picked in a window. It may be gone by now. */
+/** Throws if the player has picked no file, or if the picked file is gone by now. */
 export function assertPickedFile(
   file: unknown,
   refusal: string,

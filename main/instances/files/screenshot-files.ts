@@ -61,7 +61,7 @@ export async function copyScreenshot(
   }
 }
 
-/** Asks the player where to. */
+/** Copies a screenshot to a place that the player chooses in a dialog. */
 export async function saveScreenshotAs(
   instance: InstanceRecord,
   name: string,
@@ -81,7 +81,7 @@ export async function saveScreenshotAs(
   }
 }
 
-/** Nothing for one that has just gone. */
+/** Undefined for a screenshot that was deleted just now. */
 async function describeScreenshot(
   instance: InstanceRecord,
   name: string,
@@ -99,7 +99,7 @@ async function describeScreenshot(
   }
 }
 
-/** The only kind of picture that every clipboard takes. */
+/** Converts other pictures to PNG, the only kind that every clipboard takes. */
 async function readAsPng(file: string): Promise<Buffer> {
   const bytes = await readFile(file);
   if (sniffImageMimeType(bytes) === 'image/png') return bytes;

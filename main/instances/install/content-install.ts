@@ -34,7 +34,7 @@ export interface ContentTools {
   content: ContentManager;
 }
 
-/** One file of content for an instance that is there. */
+/** Installs a mod or other content, with what it depends on, into an existing instance. */
 export async function installContentFile(
   job: InstallJob,
   signal: AbortSignal,
@@ -83,7 +83,7 @@ function hasDataPack(items: readonly ContentItem[]): boolean {
   return items.some(({ contentType }) => contentType === 'datapack');
 }
 
-/** One after the other. One that fails doesn't keep the others from being installed. */
+/** Installs updates one after the other. If one fails, the others are still installed. */
 export async function applyContentUpdates(
   job: InstallJob,
   signal: AbortSignal,
@@ -116,7 +116,7 @@ export async function applyContentUpdates(
   return { applied, failed: failures.length };
 }
 
-/** The new version is switched on if the old one is. Only then are its unmet needs returned. */
+/** If the old version is switched off, so is the new one, and no unmet needs are returned. */
 async function applyUpdate(
   instanceId: string,
   { mod, source, latestVersion, contentType }: ModUpdate,

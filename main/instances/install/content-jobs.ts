@@ -12,8 +12,8 @@ interface Entry {
 }
 
 /**
- * Changes of what instances hold besides the game. They don't wait for the installations of others,
- * only for all that goes on with their own instance.
+ * Jobs that install or update mods and other content. A job waits for the earlier jobs of its own
+ * instance, but not for those of other instances.
  */
 export class ContentJobs {
   readonly #clock: Clock;
@@ -65,7 +65,7 @@ export class ContentJobs {
     await Promise.all(this.#of(instanceId).map(({ ended }) => ended));
   }
 
-  /** The first of the instance. */
+  /** Returns the oldest job of the instance. */
   getJob(instanceId: string): InstallJob | null {
     return this.#of(instanceId)[0]?.job ?? null;
   }

@@ -8,14 +8,14 @@ import type { InstallRun } from './install-job.ts';
 import { CANCELLED } from './install-queue.ts';
 
 export interface DownloadOptions {
-  /** What the player is told that the files belong to. */
+  /** What the files belong to. The player is told this if some can't be downloaded. */
   scope: DownloadFailureReport['scope'];
   phaseOf: (progress: Pick<DownloadJobProgress, 'phase' | 'verifying'>) => InstallPhase;
-  /** Files. */
+  /** Number of files that are downloaded at the same time. */
   atOnce?: number;
 }
 
-/** Downloads those of the files that are missing or wrong. Fails when one can't be had. */
+/** Downloads those of the files that are missing or wrong. Fails if one can't be downloaded. */
 export async function downloadFiles(
   files: readonly DownloadTask[],
   run: Pick<InstallRun, 'signal' | 'onProgress'>,

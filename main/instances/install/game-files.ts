@@ -40,7 +40,7 @@ const GROUPS: Group[] = [
   { text: 'Collecting logging config...', collect: (version) => [buildLoggingConfigTask(version)] },
 ];
 
-/** With the last report, which says that all is collected. */
+/** One progress report for each group, and a last one when all files are collected. */
 export const COLLECTING_REPORTS = GROUPS.length + 1;
 
 /** The files of a version, in the order in which they are downloaded. */

@@ -23,7 +23,7 @@ const log = createLogger('Install/Game');
 /** Puts every file on disk that a version needs to run in an instance. */
 export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   try {
-    // This also keeps the files of other versions that the downloads would replace.
+    // This must come before the downloads: it also saves copies of files that they may replace.
     await bringBackOwnFiles(version, run.signal);
     throwIfCancelled(run.signal);
     if (!run.force && (await isVersionInstalled(version, run.signal))) {

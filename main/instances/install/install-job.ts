@@ -19,8 +19,8 @@ export interface InstallRun {
   signal: AbortSignal;
   onProgress: ReportProgress;
   /**
-   * To be called before the first step that takes something from the instance: until then it can be
-   * played as before when the job fails. From then on the job can't be cancelled.
+   * Must be called before the first step that removes something from the instance. If the job fails
+   * earlier, the instance can be played as before. After the call, the job can't be cancelled.
    */
   beginChange: () => void;
 }
@@ -30,7 +30,7 @@ type Installed = Omit<
   'success' | 'instanceId' | 'instanceDir'
 >;
 
-/** The steps of one kind of installation. It may end with any error. */
+/** Runs the steps of one kind of installation. It may throw any error. */
 export type InstallSteps = (run: InstallRun) => Promise<Installed>;
 
 export interface InstallPlan {
@@ -42,12 +42,12 @@ export interface InstallPlan {
   steps: InstallSteps;
 }
 
-/** Between two steps: goes no further with a job that was cancelled. */
+/** Called between two steps, so that a cancelled job goes no further. */
 export function throwIfCancelled(signal: AbortSignal): void {
   if (signal.aborted) throw new Error(CANCELLED);
 }
 
-/** Runs the steps of a job and tells the windows how it ends, which is the last they hear of it. */
+/** Runs the steps of a job, then tells the windows how it ended. Later progress isn't sent. */
 export async function runInstallJob(
   job: InstallJob,
   signal: AbortSignal,
@@ -65,7 +65,7 @@ export async function runInstallJob(
       force,
       signal,
       onProgress(progress) {
-        // What a step reports late would bring back a row that the window has removed.
+        // A late report would bring back the job's row, which the window has removed.
         if (!hasEnded && !signal.aborted) updateProgress(job, progress, profile);
       },
       beginChange() {
@@ -86,7 +86,7 @@ export async function runInstallJob(
   }
 }
 
-/** Tells why a job has failed. A cancelled job counts as cancelled, whatever error it ended with. */
+/** Tells the windows why a job has failed. For a cancelled job, `cause` doesn't count. */
 export function failJob(
   job: InstallJob,
   cause: unknown,
@@ -99,7 +99,7 @@ export function failJob(
   return error;
 }
 
-/** Counts a step's report into the whole, and tells the windows. */
+/** Adds a step's progress to that of the whole job, and tells the windows. */
 export function updateProgress(
   job: InstallJob,
   { phase, percentage, ...figures }: PhaseProgress,
@@ -109,7 +109,7 @@ export function updateProgress(
   const overall = overallPercentage(profile, phase, percentage);
   job.progress = {
     phase,
-    // Later steps may report phases that count as earlier ones.
+    // The progress must not go back, though a later step may report an earlier phase.
     overallPercentage: Math.max(job.progress.overallPercentage, overall),
     phasePercentage: percentage,
     ...figures,
@@ -126,7 +126,7 @@ function persistInstallComplete(
   const record = instances.getInstance(instanceId);
   // A modpack's instance has no record until the pack was read.
   if (!record) return;
-  // A built-in instance still has its old version when the new one fails.
+  // Built-in instances store the installed version: it can still be played if an update fails.
   const patch = isDefaultInstance(record)
     ? { installedVersion: versionId ?? record.installedVersion }
     : { installComplete };

@@ -13,7 +13,7 @@ export interface QueuedInstall extends Pick<
   InstallJob,
   'instanceId' | 'type' | 'instanceName' | 'instanceIcon'
 > {
-  /** Doesn't fail: the result tells. */
+  /** Never throws: the result tells whether the installation has failed. */
   run: (job: InstallJob, signal: AbortSignal) => Promise<InstallResult>;
 }
 
@@ -35,7 +35,7 @@ export class InstallQueue {
     this.#clock = clock;
   }
 
-  /** Whoever asks for an instance that has a job already gets that job's result. */
+  /** Adds a job and returns its result, or that of the job that the instance already has. */
   enqueue(install: QueuedInstall): Promise<InstallResult> {
     const { instanceId } = install;
     if (!isInstanceId(instanceId)) {
@@ -94,7 +94,7 @@ export class InstallQueue {
     return this.#find(instanceId)?.job ?? null;
   }
 
-  /** Those that wait, in their order, then the one that runs. */
+  /** Returns the waiting jobs in their order, then the running one. */
   getAllJobs(): InstallJob[] {
     return [...this.#waiting, ...(this.#running ? [this.#running] : [])].map(({ job }) => job);
   }
@@ -112,7 +112,7 @@ export class InstallQueue {
       );
       this.#sendPositions();
       const result = await this.#run(entry);
-      // Whoever waited for the result may ask for the same instance again at once.
+      // Cleared before the result is returned: the caller may then add a new job for this instance.
       this.#running = undefined;
       entry.answer.resolve(result);
     }

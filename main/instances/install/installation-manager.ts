@@ -29,7 +29,7 @@ import { runInstallJob, type InstallPlan } from './install-job.ts';
 import { InstallQueue, type QueuedInstall } from './install-queue.ts';
 import { namingLostFiles } from './lost-files.ts';
 
-/** Everything that writes game files into instances. Each kind of installation has its own file. */
+/** Runs all installations. The steps of each kind of installation are in their own source file. */
 export class InstallationManager {
   readonly #queue: InstallQueue;
   readonly #contentJobs: ContentJobs;
@@ -43,8 +43,8 @@ export class InstallationManager {
   }
 
   /**
-   * A version whose description names all that it needs, as with Fabric-like loaders, or after a
-   * loader's installer has made it. `wanted` may be a function that finds it as the first step.
+   * Installs a version whose description names all that it needs, as with the plain game or a
+   * Fabric-like loader. If `wanted` is a function, the job calls it to find the version.
    */
   installVanilla(
     target: InstallTarget,
@@ -66,7 +66,7 @@ export class InstallationManager {
     });
   }
 
-  /** Forge or NeoForge. */
+  /** Installs Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult> {
     return this.#install(target, {
       profile: 'modpack',
@@ -84,8 +84,8 @@ export class InstallationManager {
   }
 
   /**
-   * Makes an instance of a modpack, or brings one to another version of it. Any other type of
-   * content is a single file for an instance.
+   * Creates an instance from a modpack, or changes the modpack's version in an existing instance.
+   * Other content, such as a mod, is added to an existing instance.
    */
   async installModpack(request: ModpackInstallRequest): Promise<InstallResult> {
     if ((request.contentType ?? 'modpack') !== 'modpack') return this.installContentFile(request);
@@ -110,7 +110,7 @@ export class InstallationManager {
     return result;
   }
 
-  /** Another attempt at a new instance whose modpack could not be had. Nothing if there is none. */
+  /** Repeats an installation that ended before its modpack was read; undefined if there is none. */
   async installUnreadModpack(instanceId: string): Promise<InstallResult | undefined> {
     const request = this.#unread.get(instanceId);
     const isFree = request && getInstanceManager().reclaimInstanceId(instanceId);
@@ -137,7 +137,7 @@ export class InstallationManager {
     );
   }
 
-  /** How the installation that is under way ends; nothing when there is none. */
+  /** Returns the result of the installation that waits or runs; undefined if there is none. */
   getResult(instanceId: string): Promise<InstallResult> | undefined {
     return this.#queue.getResult(instanceId);
   }
@@ -185,7 +185,7 @@ export class InstallationManager {
     try {
       return await this.#queue.enqueue(install);
     } finally {
-      // From here on only a record or a folder keeps the id from others.
+      // From here on, a new instance may get this id, unless a record or a folder has it.
       getInstanceManager().releaseInstanceId(install.instanceId);
     }
   }
@@ -199,7 +199,7 @@ function contentTools(): ContentTools {
 function whyNotNow({ instanceId, force = false }: InstallTarget): string | undefined {
   if (!getInstanceManager().getInstance(instanceId)) return 'Instance not found';
   const games = getGames();
-  // A launch may itself have asked for this repair.
+  // A repair may be part of a launch, so it is refused only while the game runs.
   const isBusy = force ? games.isRunning(instanceId) : games.isLaunchingOrRunning(instanceId);
   return isBusy ? `Instance is running: ${instanceId}` : undefined;
 }

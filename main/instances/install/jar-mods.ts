@@ -11,13 +11,13 @@ import { normalizeJarModFiles } from '../../gamefiles/versions/version-resolver.
 
 const log = createLogger('Version/JarMod');
 
-/** More than that only a newer form of ZIP can hold, which old versions of Java can't read. */
+/** A jar with more entries would need the ZIP64 format, which old versions of Java can't read. */
 const MAX_ENTRIES = 65_535;
 
-/** Ten times what the game has. A small archive can hold more than any memory. */
+/** Ten times the game's size. Without a limit, a small archive could fill the memory. */
 const MAX_BYTES = 1024 ** 3;
 
-/** Makes the client's jar of the game's own jar and the archives that are laid over it. */
+/** Builds the client's jar from the game's own jar and the jar mods that are laid over it. */
 export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<void> {
   if (!jarMods) return;
   const inVersion = (...names: string[]): string => safeJoinInside(VERSIONS_DIR, jar, ...names);
@@ -27,7 +27,7 @@ export async function applyJarMods({ jar, jarMods }: ResolvedVersion): Promise<v
   await rm(base, { force: true });
 }
 
-/** Of entries with the same name the last one wins, at the place of the first. */
+/** If entries have the same name, the last one takes the place of the first. */
 async function mergeJarMods(base: ZipSource, mods: readonly ZipSource[]): Promise<ZipWriteEntry[]> {
   const merged = new Map<string, ZipWriteEntry>();
   let maxBytes = MAX_BYTES;

@@ -1,4 +1,4 @@
-/** What the windows hear of installations. After the end of a job, they hear no more of it. */
+/** Messages to the windows about installations. Once a job has ended, no more progress is sent. */
 import type { UnmetNeed } from '../../../bridge/records/content-changes.ts';
 import type {
   InstallationFailed,
@@ -15,13 +15,13 @@ interface CompletionNews {
   isFirstDataPack?: boolean;
 }
 
-/** Failures that the main window's next page tells the player. */
+/** Failures that no page could show. The main window's next page asks for them. */
 const unseenFailures: InstallationFailed[] = [];
 
 export function sendProgress(job: InstallJob): void {
   const { progress } = job;
   broadcastToWindows('installation:progress', { ...nameOf(job), ...progress });
-  // A job that waits says nothing about the one that runs.
+  // The taskbar shows the running job, not those that wait.
   if (progress.queuePosition === undefined) setTaskbarProgress(progress.overallPercentage / 100);
 }
 
@@ -52,7 +52,7 @@ export function sendError(job: InstallJob, reason: unknown, error: string): void
   broadcastToWindows('installation:error', failed);
 }
 
-/** For the page that tells of them. */
+/** Returns each failure only once: the page that asks must show them. */
 export function takeUnseenFailures(): InstallationFailed[] {
   return unseenFailures.splice(0);
 }

@@ -9,8 +9,8 @@ import { resolveLibraries, resolveNatives } from '../../gamefiles/libraries/reso
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 
 /**
- * A client of the player's own may have files that no server knows. Where such a file is missing, no
- * further attempt helps: the installation then fails with its name.
+ * Runs `install`. A client that the player has imported may need files that no server has. If such
+ * files are missing, this fails with an error that names them.
  */
 export async function namingLostFiles(
   version: ResolvedVersion,

@@ -53,7 +53,7 @@ const PHASE_WEIGHTS: Record<WeightProfile, Partial<Record<InstallPhase, Weight>>
   content: { downloading_mods: [0, 100], complete: [100, 0] },
 };
 
-/** How far an installation is, 0 to 100, with a phase done by the given percentage. */
+/** Returns the progress of a whole installation, 0 to 100. `percentage` is that of the phase. */
 export function overallPercentage(
   profile: WeightProfile,
   phase: InstallPhase,

@@ -4,7 +4,6 @@ import { isMainWindowAwake } from '../../core/windows/main-window.ts';
 import { getInstallationManager } from './installation-manager.ts';
 import { takeUnseenFailures } from './job-events.ts';
 
-/** What the windows ask of installations that are under way. */
 export function registerInstallationRequests(): void {
   const installer = getInstallationManager();
   serve(API.installation, {
@@ -13,7 +12,7 @@ export function registerInstallationRequests(): void {
     getAll: () => installer.getAllJobs(),
   });
   serveWindow(API.installation, {
-    // Other pages can't show them.
+    // Only the main window's page can show these failures.
     takeUnseenFailures: (window) => (isMainWindowAwake(window) ? takeUnseenFailures() : []),
   });
 }

@@ -14,14 +14,14 @@ import { phaseProgress } from './phase-progress.ts';
 
 const log = createLogger('Install/Game');
 
-/** Downloads the game's files, with those of the Java runtime that the instance lacks. */
+/** Calls `download` to fetch the game's files, and installs the Java runtime if it is missing. */
 type DownloadWithRuntime = (
   download: (runtimeFiles: DownloadTask[]) => Promise<void>,
 ) => Promise<void>;
 
 const WITHOUT_RUNTIME: DownloadWithRuntime = (download) => download([]);
 
-/** Fails when there is no Java to be had, before anything is downloaded. */
+/** Fails before the game is downloaded if its Java is missing and can't be installed. */
 export async function findNeededRuntime(
   { instanceId, signal, onProgress }: InstallRun,
   version: ResolvedVersion,
@@ -47,7 +47,7 @@ export async function findNeededRuntime(
   if (present) {
     return async (download) => {
       await download([]);
-      // If this fails, the launch tries again, and can do with the runtime that is there.
+      // A failure is ignored: the game can also use the runtime that is already installed.
       await unlessAborted(java.downloadComponent(component), signal);
     };
   }

@@ -23,7 +23,7 @@ export interface KeybindProfile {
 
 export interface KeybindMatch {
   profile: KeybindProfile;
-  /** The version whose bindings these are. */
+  /** The game version that the profile describes. It may be older than the instance's version. */
   basedOn: string;
 }
 
@@ -32,7 +32,6 @@ export type ReleaseTimes = ReadonlyMap<string, string>;
 
 const DEBUG_CATEGORY = categoryName('debug');
 
-/** By name. */
 export const GAME_KEYS: ReadonlyMap<string, GameKey> = new Map(
   KEYS.map(([name = '', code, legacyCode]) => [
     name,
@@ -46,8 +45,8 @@ export const GAME_KEYS: ReadonlyMap<string, GameKey> = new Map(
 );
 
 /**
- * The bindings of a version, or of the newest known one that came out before it. Nothing for a
- * version whose release date is unknown.
+ * Returns the bindings of a version, or of the newest known one that came out before it. Undefined
+ * for a version whose release date is unknown.
  */
 export async function matchKeybindProfile(
   gameVersion: string,

@@ -116,7 +116,7 @@ export const BINDINGS = rowsOf(`
   key.debug.lightmapTexture key.keyboard.4 debug 26.1 26.2
 `);
 
-/** A key, its number in newer versions and in those before 1.13, which don't know all. */
+/** A key, its number since 1.13, and its number in older versions, if they know the key. */
 export const KEYS = rowsOf(`
   key.keyboard.0 48 11
   key.keyboard.1 49 2

@@ -13,14 +13,14 @@ const BINDING_PREFIX = 'key_';
 /** The option that tells which format the file has. Files older than 1.9 don't have it. */
 const FORMAT = 'version';
 const FIRST_FORMAT_WITH_NAMES = 1444;
-/** That of 1.13. */
+/** The format of version 1.13. */
 const OLDEST_RELEASED_FORMAT_WITH_NAMES = 1519;
 
 const KEYS_BY_LEGACY_CODE = new Map(
   Array.from(GAME_KEYS.values(), ({ legacyCode, name }) => [legacyCode, name]),
 );
 
-/** Without a match, what pages show of a version whose bindings nobody knows. */
+/** Returns what pages show. Without a match, the version's bindings are unknown. */
 export function buildKeybindView(
   match: KeybindMatch | undefined,
   document: OptionsDocument,
@@ -72,8 +72,8 @@ export function applyKeybindChanges(
 }
 
 /**
- * Whether the file names keys instead of numbering them. A new game converts an old file, but drops
- * it all if it finds a name there: changes must keep the old form.
+ * Whether the file holds the names of keys, not their numbers. Changes must have the same form: new
+ * versions of the game convert a file with numbers, but discard all of it if it also holds a name.
  */
 function holdsNamedKeys(document: OptionsDocument, profile: KeybindProfile): boolean {
   if (!profile.namedKeys) return false;
@@ -96,7 +96,7 @@ function readBindings(
   return bindings;
 }
 
-/** The key's name in place of its number, behind which Forge may add a note such as ":CONTROL". */
+/** Replaces a key's number by its name. Forge may add a note after it, such as ":CONTROL". */
 function withNamedKey(value: string): string {
   return value.replace(/^-?\d*(?=:|$)/, (code) => KEYS_BY_LEGACY_CODE.get(Number(code)) ?? code);
 }

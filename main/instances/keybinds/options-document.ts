@@ -18,7 +18,6 @@ export function serializeOptionsTxt({ lines, eol, trailingNewline }: OptionsDocu
   return lines.join(eol) + (trailingNewline || lines.length === 0 ? eol : '');
 }
 
-/** The name and the value of a line; nothing for a line that sets no option. */
 export function parseOption(line: string): [name: string, value: string] | undefined {
   const colon = line.indexOf(':');
   return colon > 0 ? [line.slice(0, colon), line.slice(colon + 1)] : undefined;

@@ -23,7 +23,7 @@ import {
 
 const log = createLogger('Instances/Keybinds');
 
-/** The list of versions is only needed for those that came out after this program. */
+/** How long to wait for the list of versions. Only versions newer than this program need it. */
 const PATIENCE_MS = 3000;
 
 export function registerKeybindRequests(): void {
@@ -54,7 +54,7 @@ async function saveKeybinds(
   refuseMissingFolder(instance);
   const match = await matchOf(instance);
   const { file, document, encoding } = await readOptions(instance);
-  // The game writes its own settings when it ends.
+  // When the game ends, it would overwrite these changes with its own settings.
   if (getGameRunner().isLaunchingOrRunning(id)) {
     return { success: false, errorCode: 'instance_running' };
   }
@@ -96,7 +96,7 @@ interface OptionsFile {
 async function readOptions({ directory }: InstanceRecord): Promise<OptionsFile> {
   const file = path.join(directory, 'options.txt');
   try {
-    // Instances may share the file by links, which must stay: the game keeps them too.
+    // Instances may share the file by links. Writing to the target keeps the links.
     const target = await realpath(file);
     const bytes = await readFile(target);
     const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';

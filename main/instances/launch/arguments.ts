@@ -10,26 +10,26 @@ import type { LaunchAccount } from './launch-account.ts';
 
 export const LAUNCHER_NAME = 'Tarnwick';
 
-/** Without a type when the launch only names the file in which the game notes what is played. */
+/** Without a `type`, the game starts in its menu. It notes in `quickPlayPath` what is played. */
 export type LaunchQuickplay = Partial<QuickplayTarget> & { quickPlayPath?: string };
 
 export interface LaunchArgumentsOptions {
   account?: LaunchAccount | undefined;
   version: ResolvedVersion;
   instance: InstanceRecord;
-  /** Decides about arguments that are only for some systems. */
+  /** Some of the version's arguments are only used on certain systems. */
   platform: Platform;
   gameDirectory: string;
   nativesDirectory: string;
   librariesDirectory: string;
   assetsDirectory: string;
-  /** As one text. */
+  /** All paths in one text, joined with the system's separator. */
   classpath: string;
   features: Readonly<Record<string, boolean>>;
   quickplay?: LaunchQuickplay | undefined;
 }
 
-/** Fills the argument lists of a version in. */
+/** Picks the version's arguments for this launch, and fills in their placeholders. */
 export class LaunchArguments {
   readonly #options: LaunchArgumentsOptions;
   readonly #values: ReadonlyMap<string, unknown>;
@@ -47,7 +47,7 @@ export class LaunchArguments {
     return this.#process(this.#options.version.arguments.jvm);
   }
 
-  /** What the version suggests to players who set nothing. */
+  /** Returns the JVM options that the version suggests to players who set none. */
   buildDefaultUserJvmArguments(): string[] {
     return this.#process(this.#options.version.arguments.defaultUserJvm);
   }
@@ -79,7 +79,7 @@ export class LaunchArguments {
   }
 }
 
-/** By the names that the game's documents use. */
+/** Returns the values by the placeholder names that version descriptions use. */
 function placeholderValues(options: LaunchArgumentsOptions): Record<string, string | undefined> {
   const { account, version, instance, platform, quickplay, assetsDirectory } = options;
   const token = account?.accessToken;
@@ -121,7 +121,7 @@ export function classpathSeparator(platform: Platform): string {
   return platform.os === 'windows' ? path.win32.delimiter : path.posix.delimiter;
 }
 
-/** Descriptions come from outside and may hold anything. */
+/** Version descriptions come from outside and may hold anything. */
 function textsOf(entry: ArgumentEntry): string[] {
   const value: unknown = typeof entry === 'string' ? entry : entry?.value;
   return [value].flat().filter((text) => typeof text === 'string');

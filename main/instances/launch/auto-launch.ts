@@ -9,7 +9,7 @@ import { getGameRunner } from './game-runner.ts';
 
 const log = createLogger('Game');
 
-/** "second-instance": the running program was told by another copy. */
+/** "second-instance": the player has started the launcher again while it was running. */
 export type LaunchSource = 'cold-start' | 'second-instance';
 
 /** By instance. */
@@ -32,15 +32,15 @@ export async function autoLaunchInstance(id: string, source: LaunchSource): Prom
   }
 }
 
-/** Starts a game for a window that was closed while it was installed. Never fails. */
+/** Starts a game after its installation, for a window that was closed meanwhile. Never fails. */
 export async function launchForWindow(id: string, target?: QuickplayTarget): Promise<void> {
   const instance = getInstanceManager().getInstance(id);
   if (instance && !(await start(id, target))) leaveToWindow(instance);
 }
 
 /**
- * For the main window, which can do more: it installs what a game lacks, as after each new release,
- * and tells the player what else is wrong.
+ * Returns each failed start only once. The main window then installs what the game lacks, such as a
+ * new release, or tells the player what is wrong.
  */
 export function takeFailedStarts(): FailedStart[] {
   const taken = [...failedStarts.values()];
@@ -48,7 +48,7 @@ export function takeFailedStarts(): FailedStart[] {
   return taken;
 }
 
-/** Lets the main window start the game. With a failure, it only tells the player of that. */
+/** Lets the main window start the game or, with a `failure`, only show that to the player. */
 export function leaveToWindow(
   { id, name }: InstanceRecord,
   failure?: FailedStart['failure'],

@@ -45,9 +45,8 @@ const HARDENING_JVM_ARGS: readonly string[] = [
 ];
 
 /**
- * Many mods make up names by the rules of the system's language. In Turkish and Azeri, "I" becomes
- * "ı"; in the other languages here, "1" is written with another sign. The game then crashes, since
- * nothing has such a name.
+ * With these system languages, many mods build names that don't exist, and the game crashes. In
+ * Turkish and Azeri, the lower case of "I" is "ı"; the other languages have digits of their own.
  */
 const LANGUAGES_THAT_BREAK_MODS = 'tr az ar as bn ckb fa mr my ne ps sd'.split(' ');
 
@@ -66,7 +65,6 @@ export interface LaunchCommandOptions {
   /** The executable. */
   javaPath: string;
   gameDirectory: string;
-  /** Holds the native libraries of this run. */
   nativesDirectory: string;
   quickplay?: LaunchQuickplay | undefined;
   /** Variables that make the game use a certain graphics card. */
@@ -81,14 +79,13 @@ export interface LaunchSurroundings {
   versionsDir: string;
   settings: Pick<AppSettings, 'defaultOptions'>;
   env: NodeJS.ProcessEnv;
-  /** For instances whose player has chosen none. */
+  /** For instances without a memory setting of their own. */
   memoryMb: number;
-  /** Of the machine. */
+  /** The machine's whole memory. */
   totalMb: number;
   skinAgentJar: string;
 }
 
-/** Makes the command that starts the game. */
 export class LaunchCommandBuilder {
   readonly #options: LaunchCommandOptions;
   readonly #surroundings: LaunchSurroundings;
@@ -161,7 +158,7 @@ export class LaunchCommandBuilder {
   #heapSize(): string[] {
     const { memoryMb, totalMb } = this.#surroundings;
     const chosen = this.#options.instance.memoryMax || memoryMb;
-    // The player may have chosen it on a computer with more memory.
+    // The player may have chosen this amount on a computer with more memory.
     const max = chosen > totalMb ? affordableMemoryMb(chosen, totalMb) : chosen;
     return [`-Xmx${max}M`, `-Xms${Math.min(MIN_GAME_MEMORY_MB, max)}M`];
   }
@@ -175,7 +172,7 @@ export class LaunchCommandBuilder {
 
   #jvmOptions(): string[] {
     const { jvmArgs } = this.#effectiveOptions();
-    // Options from a guide for another Java would else keep this one from starting.
+    // Without this, options meant for another Java version would keep Java from starting.
     if (jvmArgs) return ['-XX:+IgnoreUnrecognizedVMOptions', ...stripHeapArgs(jvmArgs)];
     const suggested = this.#arguments.buildDefaultUserJvmArguments();
     return stripHeapArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
@@ -208,7 +205,7 @@ export class LaunchCommandBuilder {
   #macProperties(): string[] {
     const { version, instance } = this.#options;
     const { assetsDir } = this.#surroundings;
-    // The window library of old versions starts its own first thread.
+    // Old versions use LWJGL 2, which doesn't work with `-XstartOnFirstThread`.
     const isOld = version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
     const icon = [
       path.join(assetsDir, 'virtual', 'legacy', 'icons', 'minecraft.icns'),
@@ -229,7 +226,7 @@ export class LaunchCommandBuilder {
     return [argument.replace('${path}', () => config)];
   }
 
-  /** For older versions that have no placeholders for the size, but know these options by name. */
+  /** For older versions that have named options, but no placeholders for the window size. */
   #windowSize(): string[] {
     const { width, height } = this.#options.instance.resolution ?? {};
     const isAskedFor = this.#arguments.names('${resolution_width}');
@@ -281,7 +278,7 @@ export class LaunchCommandBuilder {
   }
 }
 
-/** What the arguments of a version may depend on. */
+/** Returns the conditions on which a version's arguments may depend, such as a set window size. */
 function featuresOf({ instance, quickplay }: LaunchCommandOptions): Record<string, boolean> {
   const { width, height } = instance.resolution ?? {};
   return {

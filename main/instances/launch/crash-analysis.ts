@@ -10,7 +10,7 @@ import type { RunningGame } from './running-game.ts';
 
 const log = createLogger('Game/Analysis');
 
-/** Of the output, in the launcher's own log. */
+/** How many of the game's last lines are copied into the launcher's own log. */
 const CRASH_LOG_TAIL_LINES = 40;
 
 /** Notes a crash in the log, and returns its reasons where they are known. */
@@ -36,7 +36,7 @@ export async function analyzeCrash(
   }
 }
 
-/** Shows the report that a game has named, and those that it wrote just before its end. */
+/** Shows the crash report named in the game's output, and those written just before its end. */
 export async function showCrashReports(
   instance: InstanceRecord,
   crashHint: string | undefined,

@@ -14,7 +14,7 @@ const log = createLogger('Game/Gpu');
 
 type GpuSettings = Pick<AppSettings, 'preferDedicatedGpu'>;
 
-/** What the crash analysis asks. */
+/** The functions with which the crash analysis learns about the graphics cards. */
 export const graphicsCards: GraphicsCards = {
   getGpuInfo,
   getGpuOffload,
@@ -26,7 +26,7 @@ export function wantsDedicatedGpu(instance: InstanceRecord, settings: GpuSetting
   return instance.useDedicatedGpu ?? settings.preferDedicatedGpu;
 }
 
-/** Whether a game with this Java starts with the wrapper, which asks for the dedicated card. */
+/** Whether the game starts through the wrapper that asks Windows for the dedicated card. */
 export function useGpuWrapper(
   instance: InstanceRecord,
   settings: GpuSettings,
@@ -67,7 +67,7 @@ export async function dedicatedGpuEnv(
   return variables;
 }
 
-/** The fix for a crash in the other card's driver. */
+/** Makes the game use the dedicated card: the fix for a crash in the other card's driver. */
 export function enableDedicatedGpu({ id, useDedicatedGpu }: InstanceRecord): CrashFixResult {
   if (platformInfo.platform === 'darwin') return { ok: false, reason: 'not-applicable' };
   if (useDedicatedGpu === true) return { ok: true, changed: false };
@@ -75,7 +75,6 @@ export function enableDedicatedGpu({ id, useDedicatedGpu }: InstanceRecord): Cra
   return { ok: true, changed: true };
 }
 
-/** Completes the description of the machine in the log. */
 export async function logGraphicsCards(): Promise<void> {
   const startup = createLogger('Startup');
   const info = await getGpuInfo();

@@ -11,7 +11,7 @@ const FALLBACK: Pick<DefaultJvmArgs, 'args' | 'source'> = {
   source: 'fallback',
 };
 
-/** The options with which Java starts when the instance has none of its own. Never fails. */
+/** The options with which Java starts when the instance has none of its own. Never throws. */
 export async function getDefaultJvmArgs(instanceId: string): Promise<DefaultJvmArgs> {
   const instances = getInstanceManager();
   const instance = instances.getInstance(instanceId);

@@ -9,27 +9,27 @@ import type { GameProcess } from './running-game.ts';
 
 const log = createLogger('Game/Stop');
 
-/** A process that doesn't end when it is asked to is given this long. */
+/** How long a process may take to end before it is killed. */
 const STOP_ESCALATION_MS = 10_000;
-/** A large world may take longer to be saved. */
+/** How long it may take if it is still saving a large world. */
 const LONGEST_SAVE_MS = 2 * 60_000;
 const LOOK_AT_FILES_MS = 1000;
 const LOOK_AGAIN_MS = 100;
-/** If the next look comes later than that, the computer has slept. */
+/** If more time than this passes between two looks, the computer has slept. */
 const SLEPT_MS = 5000;
 
 interface End {
   /** For the log. */
   name: string;
   clock: Clock;
-  /** Whether force would break off what it writes. */
+  /** Whether the process is writing files that would be damaged if it were killed. */
   isSaving?: () => Promise<boolean>;
 }
 
 /**
- * Asks a game or a command of the player's to end, with all that it has started, and forces it after
- * a while. A shell around a game is gone at once, while the game still saves its world: resolves
- * when that has ended too.
+ * Asks a game, or a command of the player's, to end with all that it has started, and kills what
+ * still runs after a while. Resolves when all of it has ended: a shell around a game ends at once,
+ * while the game still saves its world.
  */
 export async function endProcess(
   process: GameProcess,
@@ -51,7 +51,7 @@ export async function endProcess(
     await pause(clock);
     patience -= LOOK_AGAIN_MS;
     untilForce -= LOOK_AGAIN_MS;
-    // The game has slept with the computer too, and needs its time now.
+    // The game slept with the computer, so it gets the full time again.
     if (clock.now() - start > SLEPT_MS) untilForce = STOP_ESCALATION_MS;
     if (untilForce === 0 && patience > 0 && (await isSaving())) untilForce = LOOK_AT_FILES_MS;
   }
@@ -89,7 +89,7 @@ function attempt(signal: () => void, complaint: string): void {
   }
 }
 
-/** Calls back if none of the processes could be asked to end. */
+/** On Windows, calls `onUnheard` if none of the processes could be asked to end. */
 function signalAll(
   child: GameProcess,
   signal: 'SIGTERM' | 'SIGKILL',
@@ -101,14 +101,14 @@ function signalAll(
     endTree(pid, { isForced: signal === 'SIGKILL', onUnheard });
     return;
   }
-  // It leads a group, unless it has just gone.
+  // The negative id stands for the process and all that it has started.
   if (isThere(-pid)) process.kill(-pid, signal);
   else child.kill(signal);
 }
 
 /**
- * Windows knows no signals: it closes the windows of a process and of what that one has started, or
- * ends them on the spot. A game whose window is closed saves its world first.
+ * Windows has no signals. Instead, `taskkill` closes the windows of a process and of all that it
+ * has started, or kills them at once. A game whose window is closed saves its world first.
  */
 function endTree(
   pid: number,
@@ -116,12 +116,12 @@ function endTree(
 ): void {
   const args = ['/pid', String(pid), '/T', ...(isForced ? ['/F'] : [])];
   const taskkill = spawn(windowsProgram('taskkill.exe'), args, {
-    // It must do its work also when the launcher ends at this moment.
+    // `taskkill` must finish its work even if the launcher ends now.
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'],
   });
-  // It prints a line for each process that it could ask. A shell around the game has no window, and
-  // the exit code is that of a failure then, while the game saves its world.
+  // `taskkill` prints a line for each process that it could ask to end. Its exit code also means
+  // failure when only the shell around the game, which has no window, could not be asked.
   let wasAsked = false;
   taskkill.stdout.on('data', () => (wasAsked = true));
   taskkill.on('error', (error) => log.warn('There is no taskkill:', errorMessage(error)));
@@ -133,7 +133,7 @@ function endTree(
   });
 }
 
-/** Without what it has started. */
+/** Kills only the process itself, not what it has started. */
 function endDirectly(pid: number): void {
   try {
     process.kill(pid, 'SIGKILL');

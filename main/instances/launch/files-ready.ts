@@ -18,7 +18,7 @@ export type FilesReady =
   /** `recoverable`: a download can bring the files back. */
   | { ready: false; error: string; recoverable: boolean };
 
-/** Tells whether the game's files are there, as a quick look shows it. */
+/** Checks whether the game's files are there and have the right size, but doesn't read them. */
 export class FilesReadyCheck {
   readonly #clock: Clock;
   /** By version. */
@@ -38,7 +38,7 @@ export class FilesReadyCheck {
     return result;
   }
 
-  /** The files of a version, or of all when none is named, may have changed. */
+  /** Called when a version's files may have changed. Without an id, this means all versions. */
   invalidate(versionId?: string): void {
     if (versionId === undefined) this.#results.clear();
     else this.#results.delete(versionId);
@@ -70,7 +70,7 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
     );
   }
 
-  // Comes first: it brings back the files of a repair that ended with the program.
+  // This must come first: it brings back files if the program ended in the middle of a repair.
   const isLoaderComplete = await areProcessorsDone(version);
   const absent = await missingFiles(neededFiles(version));
   const missing = absent.filter((file) => !isComingBack(file));

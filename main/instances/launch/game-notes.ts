@@ -7,15 +7,15 @@ import type { RunningGame } from './running-game.ts';
 
 const log = createLogger('Game/Notes');
 
-/** What another launcher must know of a game to go on with it. */
+/** What the launcher needs after a restart to take over a running game. */
 export interface GameNote extends Pick<RunningGame, 'instance' | 'startTime' | 'nativesDir'> {
   account: AccountSummary;
   pid: number;
-  /** Tells the game from a later process with its id. */
+  /** Distinguishes the game from a later process that got the same id. */
   processStart: string;
 }
 
-/** Notes on disk of the games that run: a launcher that is killed leaves them behind. */
+/** Notes on disk of the running games, which may outlive the launcher. */
 export class GameNotes {
   readonly #file: string;
   #notes: GameNote[] = [];
@@ -24,7 +24,7 @@ export class GameNotes {
     this.#file = file;
   }
 
-  /** Those that an earlier launcher left. */
+  /** Returns the notes that an earlier launcher left. */
   load(): readonly GameNote[] {
     const stored = readJsonWithBackup(this.#file, isJsonObject)?.data.games;
     this.#notes = Array.isArray(stored) ? stored.filter(isNote) : [];

@@ -75,14 +75,14 @@ import { areWorldsBeingWritten } from './world-writes.ts';
 
 const log = createLogger('Game/Runner');
 
-/** The console would else wait for lines for ever. */
+/** Without this line, the console would wait for output for ever. */
 const OUTPUT_IS_LOST =
   'The launcher was started anew while the game ran. What the game prints is in logs/latest.log in its folder.';
 
 interface Launch {
   /** Aborting it ends the launch. */
   stopping: AbortController;
-  /** Absent until the account is checked: if that fails, only the caller is told. */
+  /** Absent until the account is checked: windows don't show the launch before that. */
   state?: GameSessionState;
 }
 
@@ -100,9 +100,9 @@ export class GameRunner {
   readonly #postExit: PostExitCommands;
   /** By instance, in the order of their start. */
   readonly #games = new Map<string, RunningGame>();
-  /** Those whose game has no process yet. */
+  /** Launches whose game has no process yet, by instance. */
   readonly #launches = new Map<string, Launch>();
-  /** Instances whose last run crashed while no window was there to tell, and when. */
+  /** Instances whose last run crashed while no window could show it, and when. */
   readonly #unseenCrashes = new Map<string, number>();
 
   constructor({ java, clock = systemClock }: { java: JavaRuntimeManager; clock?: Clock }) {
@@ -114,7 +114,7 @@ export class GameRunner {
     this.#postExit = new PostExitCommands(clock);
   }
 
-  /** Games that a killed launcher has left behind go on as if nothing had happened. */
+  /** Follows the games that an earlier launcher left running, and tidies up after the others. */
   async takeOver(): Promise<void> {
     for (const note of this.#notes.load()) {
       if (!(await isLeftRunning(note))) {
@@ -133,7 +133,7 @@ export class GameRunner {
       this.#games.set(instance.id, game);
       this.#sessions.start(instance.id);
       this.#sessions.append(instance.id, OUTPUT_IS_LOST);
-      // Waits, since the watchers would make the data folder anew while its drive is away.
+      // The watchers wait: if the data folder's drive is missing, they would make a new folder.
       void waitForDataDirReady().then(
         () => this.isRunning(instance.id) && watchGameFiles(instance),
       );
@@ -143,14 +143,14 @@ export class GameRunner {
     }
   }
 
-  /** Ends when the game's process was started, or the player has stopped the launch. */
+  /** Resolves when the game's process has started, or the player has stopped the launch. */
   async launch(instanceId: string, quickplay?: QuickplayTarget): Promise<void> {
     const target = quickplay ? ` into ${quickplay.type} ${quickplay.identifier}` : '';
     log.info(`Launch requested: ${instanceId}${target}`);
     this.wishes.launch(instanceId);
     const instance = this.#validateInstance(instanceId);
     const stopping = new AbortController();
-    // Games that run have been told to end. This one would go on alone.
+    // The launcher is ending and has stopped all other launches: this one came too late.
     if (isQuitting()) stopping.abort();
     this.#launches.set(instanceId, { stopping });
     try {
@@ -158,7 +158,7 @@ export class GameRunner {
       await this.#start(instance, account, quickplay, stopping.signal);
     } catch (error) {
       const isStopped = stopping.signal.aborted;
-      // A launcher that is out of sight could not tell how it ended.
+      // A hidden launcher could not tell the player how the launch ended.
       if (this.#games.size === 0) {
         this.#windows.bringBack();
         // The player may have closed the window to the tray, and still waits for the game.
@@ -197,7 +197,7 @@ export class GameRunner {
     return [...this.#games.keys()];
   }
 
-  /** With games that are being launched: what a window shows as active. */
+  /** Returns the instances that windows show as active: their game runs or is being launched. */
   getActiveInstances(): string[] {
     const launches = [...this.#launches].filter(([, { state }]) => state !== undefined);
     return [...new Set([...this.#games.keys(), ...launches.map(([id]) => id)])];
@@ -226,7 +226,7 @@ export class GameRunner {
     return this.#sessions.getLines(instanceId);
   }
 
-  /** For a window that has just opened. Crash reports follow as events. */
+  /** Returns each crashed instance only once. Its crash report follows as an event. */
   takeUnseenCrashes(): string[] {
     const ids = [...this.#unseenCrashes.keys()];
     this.#unseenCrashes.clear();
@@ -238,7 +238,7 @@ export class GameRunner {
     return ids;
   }
 
-  /** Only new crashes: the page that runs unseen has sent notices of the older ones. */
+  /** Leaves out older crashes, of which the player has already got a desktop notice. */
   getFreshCrashes(): string[] {
     const since = this.#clock.now() - UNSEEN_PAGE_LINGERS_MS;
     return [...this.#unseenCrashes].filter(([, time]) => time > since).map(([id]) => id);
@@ -250,17 +250,17 @@ export class GameRunner {
     this.#unseenCrashes.delete(instanceId);
   }
 
-  /** The files of a version, or of all, were installed anew. */
+  /** Called when a version's files were installed anew. Without an id, this means all versions. */
   invalidateVerificationCache(versionId?: string): void {
     this.#files.invalidate(versionId);
   }
 
-  /** An installation has failed or was cancelled: what was there before can be played meanwhile. */
+  /** Called when an installation failed or was cancelled: the old version is played for a while. */
   putOffNewVersion(instanceId: string): void {
     this.#newVersions.putOff(instanceId);
   }
 
-  /** Whether "Play" first installs a version that came out since. */
+  /** Whether "Play" would first install a newer version, for a built-in instance. */
   isNewVersionDue(instance: InstanceRecord): Promise<boolean> {
     return this.#newVersions.isDue(instance);
   }
@@ -269,8 +269,8 @@ export class GameRunner {
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) return { installed: false, reason: 'Instance not found' };
     const answer = await this.#lookForFiles(instance);
-    // Not `installed: false` for a lost folder: an installation would make a new one. When all is
-    // installed, the folder isn't looked for: its drive may sleep, and the launcher would wait.
+    // If the folder is lost, `installed: false` would let "Play" install the game into a new one.
+    // When all is installed, the folder isn't checked: that could mean a wait for a sleeping drive.
     const isLost = answer.installed === false && isFolderMissing(instance);
     return isLost ? { reason: 'The folder of this instance is gone' } : answer;
   }
@@ -321,8 +321,8 @@ export class GameRunner {
   }
 
   /**
-   * The player closes the main window, and the program would end with it. Where games run or start,
-   * it only goes out of sight and ends with the last of them; returns whether that is so.
+   * Called when the player closes the main window, which would end the program. Returns true while
+   * games run or start: the window is then only hidden, and the program ends after the last game.
    */
   closeAfterLastGame(window: PlatformWindow): boolean {
     if (!this.isAnyLaunchingOrRunning()) return false;
@@ -391,7 +391,7 @@ export class GameRunner {
       this.#setState(id, 'launching');
       getDiscordPresence().setLaunchingPresence(instance);
       await runPreLaunchCommand(instance, tools);
-      // A player who does something else meanwhile isn't disturbed.
+      // The game's window may only come to the front if the player is still in the launcher.
       if (isAnyWindowFocused()) await letNextComeToFront();
       signal.throwIfAborted();
       log.info('Spawning game process...');
@@ -410,7 +410,7 @@ export class GameRunner {
   }
 
   #launchFailed({ id }: InstanceRecord, error: unknown): void {
-    // Not the error itself: that of a failed start holds the whole command, with the token.
+    // The error itself isn't logged: it may hold the whole command, with the player's access token.
     log.error('Launch failed:', errorMessage(error), errorCode(error) ?? '');
     const { message } = describeLaunchError(error);
     const end = { state: 'crashed', exitCode: -1, crashHint: message } as const;
@@ -457,7 +457,7 @@ export class GameRunner {
       if (!prepared.staysInSight) this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
     });
-    // The player may end the launcher as soon as he is told that the game runs.
+    // Without this note, a restarted launcher could not take over the game.
     await this.#notes.add(game);
   }
 
@@ -494,10 +494,10 @@ export class GameRunner {
     getDiscordPresence().clearGamePresence(id);
     // Not later: that would end the watch of the instance's next run.
     unwatchGameFiles(instance);
-    // A crash is told, also where the launcher would have ended with the game.
+    // After a crash, the launcher shows itself to tell the player, even if it was to end now.
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
     if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
-    // A minimised window may come back with a new page.
+    // If no page was told of the crash, or that page is gone by now, the next page shows it.
     if (hasCrashed && toldPage !== getMainPage()) this.#unseenCrashes.set(id, this.#clock.now());
 
     await this.#postExit.run(instance, () => this.#notes.remove(process.pid));

@@ -40,7 +40,7 @@ export function noteLastPlayed({ id }: InstanceRecord): void {
   }
 }
 
-/** Adds a game's time to what was played, once. */
+/** Adds a game's time to its instance's play time, but only on the first call for that game. */
 export function recordPlaytime(game: RunningGame, now: number): void {
   if (appSettings.disablePlaytimeTracking || game.isCounted) return;
   game.isCounted = true;
@@ -53,7 +53,7 @@ export function recordPlaytime(game: RunningGame, now: number): void {
   }
 }
 
-/** What is left to do when the windows know already that the game has ended. */
+/** Does what can wait until the windows have been told that the game has ended. */
 export async function tidyUpAfterGame({ nativesDir }: RunningGame): Promise<void> {
   if (!appSettings.disableQuickplay) {
     await readQuickplayResults().catch((error: unknown) =>

@@ -23,15 +23,15 @@ export interface GpuInfo {
   hasDedicated: boolean;
 }
 
-/** By the id that its maker has on the PCI bus. */
+/** `vendorId` is the PCI id of the card's maker. */
 export function gpuVendor(vendorId: number | undefined): GpuVendor {
   return VENDORS[vendorId ?? 0] ?? 'other';
 }
 
-/** Of this machine. The first result serves for the life of the program. */
+/** The graphics cards of this machine, looked up only once. */
 export const getGpuInfo = service(() => readGpuInfo(getPlatform().system));
 
-/** Never fails: without an answer in time no devices are known. */
+/** Never throws: if the cards can't be read in time, `devices` is empty. */
 export async function readGpuInfo(
   system: Pick<SystemFacts, 'gpuDevices'>,
   patienceMs = 5000,

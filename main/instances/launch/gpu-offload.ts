@@ -31,7 +31,7 @@ const REASONS = {
   ambiguous: 'could not tell the cards apart',
 } as const;
 
-/** Draws, but has no outlet for a screen: the second card of a laptop. */
+/** The class of a card that draws but has no outlet for a screen: the second card of a laptop. */
 const PCI_CLASS_3D = 0x0302;
 
 const PCI_ADDRESS = /^[0-9a-f]{4}:[0-9a-f]{2}:[0-9a-f]{2}\.\d$/i;
@@ -43,16 +43,16 @@ interface Card {
   deviceId: number | undefined;
   pciAddress: string;
   pciClass: number | undefined;
-  /** The machine starts with it. */
+  /** The machine uses this card for the screen when it starts up. */
   bootVga: boolean;
 }
 
-/** Of this machine. The first result serves for the life of the program. */
+/** The card of this machine to which games can be sent, looked up only once. */
 export const getGpuOffload = service(() =>
   platformInfo.isLinux ? findGpuOffload() : Promise.resolve<GpuOffload>({ reason: 'not-linux' }),
 );
 
-/** Reads what the kernel tells of the cards. Never fails. */
+/** Reads what the kernel tells of the cards. Never throws. */
 export async function findGpuOffload(sys = '/sys'): Promise<GpuOffload> {
   try {
     const folder = path.join(sys, 'class/drm');
@@ -64,7 +64,7 @@ export async function findGpuOffload(sys = '/sys'): Promise<GpuOffload> {
     if (!choice) return { reason: 'ambiguous' };
 
     const { vendor, pciAddress, driver, vendorId, deviceId } = choice.card;
-    // Only the maker's own driver listens to the maker's own variables.
+    // Nvidia's variables only work with Nvidia's own driver.
     const isNvidia =
       driver === 'nvidia' &&
       (await readText(path.join(sys, 'module/nvidia/version'))) !== undefined;
@@ -85,7 +85,7 @@ export function describeGpuOffload(offload: GpuOffload): string {
   return `${kind} on ${pciAddress} (driver ${driver}, ${how})`;
 }
 
-/** With these in its environment a game draws on the other card. */
+/** Returns the environment variables that make a game use the `target` card. */
 export function offloadVariables({ target }: GpuOffload): Record<string, string> {
   if (!target) return {};
   if (target.mode === 'nvidia-prime') {
@@ -123,7 +123,7 @@ async function readCard(folder: string): Promise<Card | undefined> {
   const [vendorPart, devicePart] = (facts.get('PCI_ID') ?? '').split(':');
   const vendorId = parseHex(vendorPart) ?? parseHex(await read('vendor'));
   const vendor = gpuVendor(vendorId);
-  // Others are the cards of servers and of virtual machines.
+  // Leaves out cards that aren't meant for games, such as those of servers and virtual machines.
   if (vendorId === undefined || vendor === 'other' || vendor === 'apple') return undefined;
 
   const pciClass = parseHex(facts.get('PCI_CLASS')) ?? parseHex(await read('class'));

@@ -34,7 +34,7 @@ export interface WrapperTools {
   report: (status: string) => void;
 }
 
-/** The executable with which a game on Windows gets the card that its player wants, if any. */
+/** Returns the wrapper that asks Windows for the dedicated card, or undefined if it isn't used. */
 export async function prepareGpuWrapper(
   instance: InstanceRecord,
   { gameArch }: ResolvedVersion,
@@ -52,8 +52,8 @@ export async function prepareGpuWrapper(
 }
 
 /**
- * Puts the wrapper in the place of `javaw.exe`, since the drivers look at the name too. Whatever
- * fails, the game can still start with the runtime's own.
+ * Replaces `javaw.exe` with the wrapper, since graphics drivers also look at a program's name. If
+ * that fails, the game can still start with the runtime's own `javaw.exe`.
  */
 export async function placeGpuWrapper(
   javaPath: string,

@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 
-// Starts a command that is too long for the shell's line. The environment variable that the
-// argument names holds the program and its arguments, one a line.
+// Starts a command that is too long for the shell's line. Its program and arguments, one per line,
+// are in an environment variable. The name of that variable is this script's only argument.
 
 const variable = process.argv[2]!;
 const { [variable]: command = '', ...env } = process.env;

@@ -6,13 +6,12 @@ import { GameRunnerError } from './launch-error.ts';
 
 const log = createLogger('Game/Launch');
 
-/** The account as one launch uses it. */
 export interface LaunchAccount extends AccountSummary {
   /** Absent for an offline account. */
   accessToken?: string | undefined;
 }
 
-/** The active account, with a token that is good for a game. */
+/** Returns the active account. Renews its access token first if needed. */
 export async function prepareAccount(): Promise<LaunchAccount> {
   const accounts = getAccountManager();
   const active = accounts.getActiveAccount();
@@ -28,7 +27,7 @@ export async function prepareAccount(): Promise<LaunchAccount> {
       throw signInAgain();
     }
   }
-  // Signed out meanwhile, perhaps.
+  // The player may have signed out meanwhile.
   const account = accounts.getAccounts().find(({ id }) => id === active.id);
   if (!account) throw signInAgain();
   return { ...account, accessToken: accounts.getAccessToken(account.id) ?? undefined };

@@ -17,7 +17,7 @@ export class GameRunnerError extends Error {
 export interface LaunchFailure {
   message: string;
   code?: LaunchErrorCode;
-  /** The underlying error's own text, or what it is about. */
+  /** The text of the underlying error, or what the message is about, such as the names of files. */
   details?: string;
 }
 
@@ -47,7 +47,6 @@ const SYSTEM_CODES: Partial<Record<keyof typeof MESSAGES, readonly string[]>> = 
   LAUNCH_RESOURCES: ['ENOMEM', 'EAGAIN', 'EMFILE', 'ENFILE'],
 };
 
-/** What to tell the player of any failure of a launch. */
 export function describeLaunchError(error: unknown): LaunchFailure {
   if (error instanceof GameRunnerError) {
     const { message, code, details } = error;

@@ -13,7 +13,7 @@ import type { RuntimeChecks } from './runtime-checks.ts';
 
 const log = createLogger('Game/Java');
 
-/** Long enough for one vendor of runtimes to be silent, and the next to be asked. */
+/** Long enough to ask a second vendor for the runtime if the first doesn't answer. */
 const PATIENCE_MS = 45_000;
 
 export interface JavaTools {
@@ -31,7 +31,7 @@ export interface JavaTools {
   report: (status: string) => void;
 }
 
-/** The Java executable for an instance, its runtime installed and sound. */
+/** Returns the instance's Java executable. Installs or repairs its runtime first if needed. */
 export async function prepareJava(
   instance: InstanceRecord,
   version: ResolvedVersion,
@@ -59,7 +59,7 @@ export async function prepareJava(
   );
 }
 
-/** Returns what serves the game: where its runtime can't be had, the one that is there. */
+/** Returns the runtime to use: `component` or, if that can't be downloaded, `present`. */
 async function install(
   component: string,
   present: string | undefined,
@@ -69,7 +69,7 @@ async function install(
   const installing = java.downloadComponent(component);
   if (present) {
     await endedOrAborted(installing, AbortSignal.timeout(PATIENCE_MS));
-    // What comes later serves the next launch.
+    // If no data has come yet, the game starts without waiting any longer.
     if (java.isAwaited(component)) return present;
   }
   const result = await installing;

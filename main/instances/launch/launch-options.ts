@@ -3,14 +3,14 @@ import type { AppSettings, DefaultLaunchOptions } from '../../../bridge/records/
 
 const TEXT_OPTIONS = ['envVars', 'preLaunchCommand', 'wrapperCommand', 'postExitCommand'] as const;
 
-/** What an instance sets itself, else what the settings say for all; without empty texts. */
+/** Returns the instance's own options. Missing or empty ones are taken from the settings. */
 export function effectiveLaunchOptions(
   instance: InstanceRecord,
   { defaultOptions }: Pick<AppSettings, 'defaultOptions'>,
 ): DefaultLaunchOptions {
   const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
-  // Heap sizes don't count: alone, they must not replace the usual options.
+  // Heap sizes are removed, so that default options with nothing else count as empty.
   const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
   if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
   else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;

@@ -15,8 +15,8 @@ import type { LaunchQuickplay } from './arguments.ts';
 const log = createLogger('Game/Launch');
 
 /**
- * Versions that open a newer version's world without a question, and so damage it, when they are
- * started right into it. Their menu asks first. Beside each stands the "DataVersion" of its worlds.
+ * In these versions, quick play opens a newer version's world without a warning, and damages it.
+ * The game's menu warns first. Each number is the "DataVersion" of the version's own worlds.
  */
 const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
   ['1.20', 3463],
@@ -24,12 +24,12 @@ const UNWARY_VERSIONS: ReadonlyMap<string, number> = new Map([
   ['1.20.2', 3578],
 ]);
 
-/** The first version that looks up a server's SRV record even when it is started right onto it. */
+/** Older versions don't look up a server's SRV record when quick play joins the server. */
 const FIRST_TO_LOOK_UP = '1.17';
 
 /**
- * Where the game is to begin, and the file in which the game notes what is played. The file is missing
- * if the player has switched quick play off.
+ * Returns where the game is to begin, and the file in which it notes what is played. There is no
+ * such file if the player has switched quick play off.
  */
 export async function prepareQuickplay(
   instance: InstanceRecord,
@@ -48,7 +48,7 @@ export async function prepareQuickplay(
   return { ...target, ...files };
 }
 
-/** Undefined for a server in the game's own list: its name there is the player's. */
+/** Undefined for a server in the game's own list: the game notes that server's name itself. */
 async function unlistedServerOf(
   instanceId: string,
   quickplay: QuickplayTarget | undefined,
@@ -59,13 +59,13 @@ async function unlistedServerOf(
   return listed.some((server) => server.address === address) ? undefined : { address, name };
 }
 
-/** What the player wants, as this version of the game can do it without harm. */
+/** Returns `wanted` in a form that this version can open; undefined if it would damage a world. */
 async function targetFor(
   instance: InstanceRecord,
   wanted: QuickplayTarget | undefined,
   { jar }: ResolvedVersion,
 ): Promise<QuickplayTarget | undefined> {
-  // A version of the player's own has a name of its own, but often runs the game's jar.
+  // A custom client has a name of its own, but often uses the jar of a normal version.
   const games = [instance.minecraftVersion, jar];
   const looksUp = games.every((game) => compareVersionStrings(game, FIRST_TO_LOOK_UP) >= 0);
   if (wanted?.type === 'multiplayer' && !looksUp) {

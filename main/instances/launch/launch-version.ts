@@ -24,8 +24,8 @@ interface VersionTools {
 }
 
 /**
- * What the instance plays, ready to be started. Its version data is repaired once when it is lost,
- * and once when the loader is missing from it.
+ * Returns the version that the instance plays, and throws if its files are incomplete. Version data
+ * that is lost or lacks the mod loader is repaired first.
  */
 export async function resolveAndVerifyVersion(
   instance: InstanceRecord,
@@ -39,7 +39,7 @@ export async function resolveAndVerifyVersion(
   let version = (await tryToResolve(id)) ?? (await resolveAfterRepair(id, repair));
   if (hasLostLoader(instance, version)) version = (await findLoader(id, repair)) ?? version;
 
-  // The repair may have completed the installation; another job may still wait for its turn.
+  // The instance is read again: the repair may have completed its installation.
   const isComplete = isInstallComplete(
     getInstanceManager().getInstance(id) ?? instance,
     version.id,
@@ -67,13 +67,13 @@ export async function resolveAndVerifyVersion(
   return version;
 }
 
-/** A change of its content doesn't keep an instance from being played. */
+/** Jobs that only change an instance's content don't count: it can be played meanwhile. */
 function isBeingInstalled(id: string): boolean {
   const jobs = getInstallations().getAllJobs();
   return jobs.some(({ instanceId, kind }) => instanceId === id && kind === 'install');
 }
 
-/** Undefined when it can't be resolved, which only the log tells. */
+/** Returns undefined if the version can't be resolved. The reason is only logged. */
 export async function tryToResolve(id: string): Promise<ResolvedVersion | undefined> {
   try {
     return (await getInstanceManager().resolvePlayedVersion(id)) ?? undefined;
@@ -96,7 +96,7 @@ async function resolveAfterRepair(
   throw new GameRunnerError('VERSION_NOT_RESOLVED', VERSION_IS_LOST);
 }
 
-/** A modded instance would start without its mods. */
+/** A modded instance whose loader is missing would start without its mods. */
 function hasLostLoader({ gameType }: InstanceRecord, version: ResolvedVersion): boolean {
   const family = getGameTypeFamily(gameType);
   return (family === 'fabric-meta' || family === 'installer') && version.gameType === 'vanilla';

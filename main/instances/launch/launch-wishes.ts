@@ -34,7 +34,7 @@ export class LaunchWishes {
     return wish === this.#last;
   }
 
-  /** Whether a game runs or starts that the player has asked for later. */
+  /** Whether a game that the player asked for after this wish is already running or starting. */
   isOvertaken(wish: number): boolean {
     return this.#getActiveInstances().some((id) => (this.#launched.get(id) ?? 0) > wish);
   }

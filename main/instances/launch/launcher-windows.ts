@@ -25,7 +25,7 @@ export class LauncherWindows {
     if (visibility === 'close') this.#quitWithLastGame();
   }
 
-  /** The player closes a window; those that are still open then keep the launcher running. */
+  /** Hides the window. The launcher ends after the last game, unless a window is visible then. */
   closeAfterLastGame(window: PlatformWindow): void {
     this.#away.add(window);
     window.hide();

@@ -14,9 +14,9 @@ export async function isLeftRunning({ pid, processStart: start }: GameNote): Pro
   return (await processStart(pid).catch(() => undefined)) === start;
 }
 
-/** A shell around a game may have gone before it, while the game still saves its world. */
+/** Resolves when the game has ended: it may outlive the shell around it to save its world. */
 export async function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
-  // If its id is another process's by now, then all of it has gone.
+  // If another process has the id by now, all of the game has ended: there is no need to wait.
   if (!isThere(pid)) await untilGone({ pid, exitCode: 0, signalCode: null }, clock);
 }
 
@@ -42,7 +42,7 @@ export function whenLeftGameEnds({ process }: RunningGame, clock: Clock, end: ()
   const cancel = clock.every(LOOK_AGAIN_MS, async () => {
     if (isThere(process.pid!)) return;
     cancel();
-    // Before that, the play time would be lost.
+    // The play time can only be recorded once the instances are loaded.
     await loadInstances();
     end();
   });

@@ -17,8 +17,8 @@ const log = createLogger('Game/Assets');
 const COPIES_AT_ONCE = 16;
 
 /**
- * Old versions look for their sounds and texts by name, and not by hash: they get copies under
- * those names. The names are in an index, which may come with a pack.
+ * Old versions look for their sounds and texts by name, and not by hash, so this makes copies under
+ * those names. The names may come from a pack, and may be unsafe.
  */
 export async function prepareLegacyAssets(
   { assetIndex }: ResolvedVersion,
@@ -40,7 +40,7 @@ export async function prepareLegacyAssets(
   }
 }
 
-/** Only that of an old version: to parse the long list of a new one would delay every launch. */
+/** Undefined for a new version: parsing its long index would delay every launch. */
 async function readLegacyIndex(file: string): Promise<Record<string, unknown> | undefined> {
   try {
     const bytes = await readFile(file);

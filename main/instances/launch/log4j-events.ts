@@ -13,7 +13,7 @@ const MARKS = /<!\[CDATA\[|\]\]>|<\/log4j:Event>/gi;
  */
 export class Log4jEventParser {
   readonly #now: () => number;
-  /** Once a line has begun with an event, one may also follow other text. */
+  /** Set once a line has begun with an event. Events that follow other text are then read too. */
   #isXmlMode = false;
   /** The lines so far of an event whose end is still to come. */
   #event = '';
@@ -77,7 +77,7 @@ function isBlank(text: string): boolean {
   return text.trim() === '';
 }
 
-/** As the player reads it. */
+/** Returns lines such as "[09:05:03] [main/INFO]: Stopping!". */
 function formatEvent(event: string, now: () => number): string[] {
   const attribute = (name: string) => {
     const value = new RegExp(`\\s${name}="([^"]*)"`).exec(event)?.[1];
@@ -90,7 +90,7 @@ function formatEvent(event: string, now: () => number): string[] {
   return `[${timeOfDay(timestamp)}] [${source}]: ${message}`.split('\n');
 }
 
-/** A text that holds "]]>" consists of several sections, with that in between. */
+/** A text that holds "]]>" comes as several CDATA sections, with the "]]>" escaped between them. */
 function textOf(event: string, element: string): string {
   const content = new RegExp(`<log4j:${element}>((?:<!\\[CDATA\\[.*?\\]\\]>|[^<])*)`, 'is').exec(
     event,

@@ -7,7 +7,7 @@ import { GameRunnerError } from './launch-error.ts';
 
 const log = createLogger('Game/Launch');
 
-/** Until a window tells the player. */
+/** Removed mods of which no window has told the player yet. */
 const untold: RemovedMod[] = [];
 
 /** The launch goes on with the mods that are left. Returns whether some were removed. */
@@ -26,7 +26,7 @@ export async function removeMaliciousMods(instance: InstanceRecord): Promise<boo
   return removed.length > 0;
 }
 
-/** For the window that tells of them. */
+/** Returns each removed mod only once, for the window that tells the player. */
 export function takeRemovedMods(): RemovedMod[] {
   return untold.splice(0);
 }

@@ -13,7 +13,7 @@ import { getInstanceManager } from '../records/instance-manager.ts';
 
 const log = createLogger('Game');
 
-/** The player waits for the game, and yesterday's version can be played. */
+/** Short, since the player is waiting for the game, and could play the old version. */
 const PATIENCE_MS = 3000;
 const FRESH_MS = 30_000;
 /** Short, since most attempts fail because of a connection that is back in a moment. */
@@ -21,7 +21,7 @@ const PUT_OFF_MS = 10 * 60_000;
 
 /** Tells whether a built-in instance should be installed anew, for a version that came out since. */
 export class NewVersionCheck {
-  /** By version, whether its files can be had now. */
+  /** By version, whether its files can be fetched now. */
   readonly #answers: Remembered<boolean>;
   /** By instance, the new version that was last found, and when its installation failed. */
   readonly #found = new Map<string, { versionId: string; failedAt?: number }>();
@@ -42,7 +42,7 @@ export class NewVersionCheck {
     return this.#answers.get(newest, {}, () => canBeFetched(newest));
   }
 
-  /** An installation has failed or was cancelled: for a while the version of before is played. */
+  /** Called when an installation failed or was cancelled: the old version is played for a while. */
   putOff(instanceId: string): void {
     const found = this.#found.get(instanceId);
     if (found) found.failedAt = this.#clock.now();

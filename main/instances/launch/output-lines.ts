@@ -20,7 +20,7 @@ export function readLines(
   let endedWithReturn = false;
 
   stream.on('data', (chunk: Buffer) => {
-    // A game can print faster than its lines are handled. Others get their turn in between.
+    // A game can print faster than its lines are handled. The pause lets other work run.
     stream.pause();
     setImmediate(() => stream.resume());
 

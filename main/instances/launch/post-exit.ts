@@ -13,9 +13,9 @@ import { runHook } from './shell.ts';
 
 const log = createLogger('Game/Exit');
 
-/** The next launch, or work on the worlds, waits that long for a command. */
+/** How long the next launch, or work on the worlds, waits for a command to end. */
 const PATIENCE_MS = 2 * 60_000;
-/** A large world may take that long to be put away. What runs for longer is a program that stays. */
+/** A command that runs for longer is seen as a program that stays open. No launch waits for it. */
 const LONGEST_COMMAND_MINUTES = 10;
 
 const TURNS_COMPUTER_OFF = /\b(?:shut ?down|poweroff|halt|hibernate|suspend|SetSuspendState)\b/i;
@@ -25,16 +25,16 @@ interface LeftCommand {
   saved: Promise<void>;
   /** Whether a game of the instance runs by now. */
   isPlayed: () => boolean;
-  /** Called before the command starts, or instead of it. */
+  /** Called before the command starts, or when none is to run. */
   begin: () => void;
 }
 
 /**
- * Runs the players' own commands after their games. Some put their worlds away with one, and fetch
- * them with the command before the next game.
+ * Runs the players' own commands after their games. Some players put their worlds away with such a
+ * command, and fetch them back with the pre-launch command.
  */
 export class PostExitCommands {
-  /** By instance, until they have ended or run for too long. */
+  /** The running commands by instance id. One that runs for too long is removed. */
   readonly #running = new Map<string, Promise<void>>();
   readonly #clock: Clock;
 
@@ -52,15 +52,15 @@ export class PostExitCommands {
     const run = async (): Promise<void> => {
       await saved;
       const instance = (await loadInstances()).getInstance(instanceId);
-      // If the instance is played again by now, the command runs after that game. The minutes count
-      // only from here on: the wait for the data folder may have been long.
+      // If the instance is played again by now, the command runs after that game. `run` counts the
+      // minutes from zero, so that the waiting above isn't part of the command's time.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
     return this.#follow(instanceId, run());
   }
 
-  /** Lets the command after the last game end if this launch begins with a command too. */
+  /** Waits for the last game's post-exit command if this launch has a pre-launch command. */
   async waitBefore(
     instance: InstanceRecord,
     { signal, report }: Pick<LaunchTools, 'signal' | 'report'>,
@@ -76,7 +76,7 @@ export class PostExitCommands {
     const forget = (): void => {
       if (this.#running.get(instanceId) === command) this.#running.delete(instanceId);
     };
-    // While the computer sleeps, so does the command. A single timer might go on.
+    // Counts minutes: one long timer might go on while the computer and the command sleep.
     let minutes = 0;
     const stopCounting = this.#clock.every(60_000, () => {
       if (++minutes === LONGEST_COMMAND_MINUTES) forget();
@@ -92,22 +92,22 @@ export class PostExitCommands {
 }
 
 /**
- * False for a command that turns the computer off: the player has just turned it on. But when the
- * next game begins with a command too, this one may have worlds to put away first.
+ * False for a missed command that would turn the computer off again. But if there is a pre-launch
+ * command, the missed one always runs: it may store the worlds that the next launch fetches.
  */
 function isStillWanted(instance: InstanceRecord): boolean {
   const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);
   return Boolean(preLaunchCommand) || !TURNS_COMPUTER_OFF.test(postExitCommand ?? '');
 }
 
-/** Until it ends, nobody begins to copy, move or delete the worlds. */
+/** Runs the command. Meanwhile, nobody begins to copy, move or delete the worlds. */
 async function runLocked(instance: InstanceRecord, begin: () => void): Promise<void> {
   const { postExitCommand } = effectiveLaunchOptions(instance, appSettings);
   if (!postExitCommand) return begin();
-  // Windows would end it halfway, with the launcher. The next start makes up for it.
+  // Windows would end the command with the launcher. The launcher's next start runs it instead.
   if (isQuitting() && platformInfo.isWindows) return;
   begin();
-  // Starts at once, even while a world is being copied: the next game would else fetch old worlds.
+  // Starts without waiting for the lock: the next launch may need the worlds that this stores.
   const command = runHook('post-exit', postExitCommand, instance.directory);
   void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;

@@ -31,7 +31,7 @@ import { getSkinAgent } from './skin-agent.ts';
 
 const log = createLogger('Game/Launch');
 
-/** For files that a game can do without: offline it would wait in vain. */
+/** How long a launch waits for files that the game can do without: offline, they never come. */
 const EXTRAS_PATIENCE_MS = 15_000;
 
 export interface LaunchTools {
@@ -103,7 +103,7 @@ export async function prepareLaunch(
   return { command, nativesDir: nativesDirectory, hasGpuWrapper: gpuWrapper !== undefined };
 }
 
-/** Some players put a file in its place, so that no server can give them a pack. */
+/** Never fails: some players put a file in the folder's place, to get no packs from servers. */
 async function makeServerPacksFolder({ directory }: InstanceRecord): Promise<void> {
   try {
     await mkdir(path.join(directory, 'server-resource-packs'), { recursive: true });
@@ -112,7 +112,6 @@ async function makeServerPacksFolder({ directory }: InstanceRecord): Promise<voi
   }
 }
 
-/** The player's own command, just before the game. */
 export async function runPreLaunchCommand(
   instance: InstanceRecord,
   { clock, signal }: Pick<LaunchTools, 'clock' | 'signal'>,
@@ -122,7 +121,7 @@ export async function runPreLaunchCommand(
   await runHook('pre-launch', preLaunchCommand, instance.directory, { clock, signal });
 }
 
-/** With these the game's crash reports can be read. It starts without them too. */
+/** The client mappings make crash reports readable. The game starts without them too. */
 async function backfillClientMappings(version: ResolvedVersion, stop: AbortSignal): Promise<void> {
   try {
     const mappings = buildClientMappingsTask(version);
@@ -137,7 +136,7 @@ async function backfillClientMappings(version: ResolvedVersion, stop: AbortSigna
   }
 }
 
-/** A download that takes longer serves the next launch. */
+/** Waits for a limited time. A download that takes longer goes on, for the next launch. */
 async function waitForSkinAgent(stop: AbortSignal): Promise<void> {
   const patience = AbortSignal.any([stop, AbortSignal.timeout(EXTRAS_PATIENCE_MS)]);
   await endedOrAborted(getSkinAgent().ensure(), patience);

@@ -14,9 +14,9 @@ const log = createLogger('Game/Output');
 
 const VISIBLE_INTERVAL_MS = 50;
 const HIDDEN_INTERVAL_MS = 500;
-/** A page needs time for the lines that it was sent: else it would fall ever further behind. */
+/** How fast a page can show lines. The more it was sent, the later the next lines are sent. */
 const PAGE_LINES_PER_MS = 10;
-/** A program that the game started may hold the pipes open for as long as it likes. */
+/** How long output is awaited after the exit: programs that the game started may keep it open. */
 const LAST_OUTPUT_MS = 1000;
 
 const CRASH_HINT_MARKER = '#@!@#';
@@ -24,10 +24,10 @@ const CRASH_HINT_MARKER = '#@!@#';
 export interface ProcessMonitorOptions {
   instanceId: string;
   process: ChildProcess;
-  /** Some games print how they were started, and players show their console to others. */
+  /** Removed from the output: some games print it, and players show their console to others. */
   accessToken?: string | undefined;
   onLine: (line: string) => void;
-  /** Once, after the last output. -1: the game could not be started, or was ended by a signal. */
+  /** Called once, after the last output, with -1 if the game couldn't start or was killed. */
   onExit: (exitCode: number) => void;
   clock?: Clock;
 }
@@ -36,7 +36,7 @@ export interface ProcessMonitorOptions {
 export class ProcessMonitor {
   readonly #options: ProcessMonitorOptions;
   readonly #clock: Clock;
-  /** One for each stream: a line of one may come amid an event of the other. */
+  /** One for each stream: events have several lines, and the lines of both streams arrive mixed. */
   readonly #parsers: Log4jEventParser[] = [];
   #crashHint: string | undefined;
   #isRunning = true;
@@ -72,7 +72,7 @@ export class ProcessMonitor {
     }
   }
 
-  /** The crash report's name is among the last lines, which may arrive after the exit. */
+  /** Waits for the last lines: they name the crash report, and may arrive after the exit. */
   #finishAfterOutput(exitCode: number): void {
     const finish = () => {
       cancel();

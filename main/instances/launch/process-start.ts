@@ -4,8 +4,8 @@ import { promisify } from 'node:util';
 import { platformInfo } from '../../base/platform-info.ts';
 
 /**
- * When a process was started, as the system writes it. Ids are used again, but with this time they
- * name one process for good. Fails for a process that is gone.
+ * Returns when a process was started, in the system's own format. Process ids are used again, but
+ * an id and this time together belong to one process only. Fails for a process that is gone.
  */
 export async function processStart(pid: number): Promise<string> {
   switch (platformInfo.platform) {
@@ -19,8 +19,8 @@ export async function processStart(pid: number): Promise<string> {
 }
 
 /**
- * The time since the system's start, behind the id of that start. Read synchronously: a launcher
- * that ends before a game is noted loses it.
+ * Returns the id of the system's start, and the time from then to the process's start. Reads
+ * synchronously, so that a new game is noted at once, before the launcher can be closed.
  */
 function linuxProcessStart(pid: number): string {
   const boot = readFileSync('/proc/sys/kernel/random/boot_id', 'utf8');

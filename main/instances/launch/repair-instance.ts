@@ -23,12 +23,12 @@ const log = createLogger('Game/Repair');
 
 type Mode = 'install' | 'repair';
 
-/** Installs what an instance lacks, or everything anew that may be damaged. Never fails. */
+/** Installs what an instance lacks. A repair also replaces what is damaged. Never fails. */
 export async function installOrRepairInstance(id: string, mode: Mode): Promise<GameInstallResult> {
   try {
     const result = await reinstall(id, mode);
     if (!result.success) {
-      // At once: the windows have heard of the failure, and ask what can be played.
+      // Lets the player play the old version for now, instead of installing the new one first.
       getGameRunner().putOffNewVersion(id);
       const { error, surfaced } = result;
       return { success: false, error, ...(surfaced && { surfaced }) };
@@ -50,7 +50,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   }
   assertNotPlaying(id);
   const force = mode === 'repair' || !isInstallComplete(instance);
-  // A pack or an installer can only bring back a lost description by doing all of its work again.
+  // Only a complete installation of the pack or loader restores a version's lost description.
   const isLost = async () => !isDefaultInstance(instance) && !(await tryToResolve(id));
   const isForced = force || (await isLost());
   const reinstalled = await reinstallByKind(instance, { force: isForced }, getVersionCache());
@@ -61,7 +61,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   );
 }
 
-/** The game's files are sound; what else a launch needs may not be. */
+/** Repairs what a launch needs besides the game's files, which are sound by now. */
 async function completeRepair(id: string): Promise<GameInstallResult> {
   const instance = getInstanceManager().getInstance(id);
   if (!instance) return { success: true };
@@ -91,7 +91,7 @@ async function repairContent({
   }
 }
 
-/** Marks the instance's versions as the launcher's own if the game's list has them. */
+/** Marks the instance's versions as the launcher's own if they are in the game's version list. */
 async function repairVersionMarks({ versionId }: InstanceRecord): Promise<void> {
   try {
     const { versions } = await getVersionCache().getVanillaManifest();

@@ -20,7 +20,7 @@ import { installOrRepairInstance } from './repair-instance.ts';
 
 const log = createLogger('Game');
 
-/** The requests about games; those about their crash reports and logs are served beside these. */
+/** Serves the requests about games, except those about crash reports and logs. */
 export function registerGameRequests(): void {
   const runner = getGameRunner();
   const instances = getInstanceManager();
@@ -63,7 +63,7 @@ export function registerGameRequests(): void {
     },
   });
   serveWindow(API.game, {
-    // Other pages can only send a notice of crashes.
+    // Only the main window marks crashes as seen: other pages just send a desktop notice.
     takeUnseenCrashes: (window) =>
       isMainWindowAwake(window) ? runner.takeUnseenCrashes() : runner.getFreshCrashes(),
     takeFailedStarts: (window) => (isMainWindowAwake(window) ? takeFailedStarts() : []),

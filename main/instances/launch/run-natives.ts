@@ -11,7 +11,7 @@ import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { binDir } from '../records/instance-folders.ts';
 
 const PREFIX = 'natives-';
-/** How many folders stay that were left by runs whose end nobody saw. */
+/** How many folders are kept of earlier runs whose end the launcher missed. */
 const KEPT_FOLDERS = 2;
 const TIMEOUT_MS = 60_000;
 
@@ -40,7 +40,7 @@ export async function extractNativesForLaunch(
 }
 
 async function pruneOldNatives(folder: string): Promise<void> {
-  // What can't be listed or removed only takes space.
+  // Errors are ignored: an old folder that stays only takes space.
   const names = await readdir(folder).catch(() => []);
   const old = names.filter((name) => name.startsWith(PREFIX)).sort();
   await Promise.all(

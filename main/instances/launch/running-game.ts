@@ -4,7 +4,7 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { LaunchAccount } from './launch-account.ts';
 import type { ProcessMonitor } from './process-monitor.ts';
 
-/** What is asked of a process that may have been started by an earlier launcher. */
+/** What the launcher uses of a game's process, which an earlier launcher may have started. */
 export interface GameProcess extends Pick<ChildProcess, 'pid' | 'exitCode' | 'signalCode'> {
   kill(signal: NodeJS.Signals): unknown;
 }
@@ -20,10 +20,10 @@ export interface RunningGame {
   /** Milliseconds since the epoch. */
   startTime: number;
   nativesDir: string;
-  /** Set when the player has stopped it. Resolves when all of it has ended. */
+  /** Set when the player has stopped the game. Resolves when all its processes have ended. */
   stopping?: Promise<void>;
   /** Set as soon as the end is being dealt with. */
   exitCode?: number;
-  /** Its time was added to the instance's play time. */
+  /** Set when the game's time was added to the instance's play time. */
   isCounted?: true;
 }

@@ -6,7 +6,7 @@ import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts
 
 const log = createLogger('Game/Java');
 
-/** How long a check counts. It takes its time, since it looks at every file of the runtime. */
+/** How long a passed check counts. Checks are slow: they look at every file of the runtime. */
 const FRESH_MS = 300_000;
 
 export interface CheckListeners {
@@ -26,7 +26,7 @@ export class RuntimeChecks {
     this.#clock = clock;
   }
 
-  /** Unsuccessful only when damage stays: a check that can't be made says nothing. */
+  /** Unsuccessful only if damage remains: a check that can't be made counts as a success. */
   async check(
     component: string,
     { onCheck, onDamage }: CheckListeners,

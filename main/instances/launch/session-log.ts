@@ -1,7 +1,6 @@
 import { appendLogLines } from '../../../bridge/game-log.ts';
 import type { GameSession, GameSessionState } from '../../../bridge/records/game.ts';
 
-/** How a run ended. */
 export type SessionEnd = Pick<GameSession, 'exitCode' | 'crashHint' | 'findings'> & {
   state: GameSessionState;
 };

@@ -10,14 +10,12 @@ import { endProcess } from './end-process.ts';
 
 const log = createLogger('Game/Hooks');
 
-/** A program with its arguments, ready to be started. */
 export interface Invocation {
   executable: string;
   args: string[];
   options?: SpawnOptions;
 }
 
-/** The system's shell with a line to run. */
 export function shellInvocation(
   line: string,
   system: PlatformName = platformInfo.platform,
@@ -26,14 +24,14 @@ export function shellInvocation(
   return {
     // A bare "cmd.exe" would be looked for in the instance folder first.
     executable: process.env.ComSpec || 'cmd.exe',
-    // With /s exactly the outer quotes go, and the rest is taken as it stands.
+    // With /s, cmd.exe removes only the outer quotes and takes the rest as it stands.
     args: ['/d', '/s', '/c', `"${line}"`],
     options: { windowsVerbatimArguments: true, windowsHide: true },
   };
 }
 
 /**
- * A program with its arguments as a part of a shell's line. Each argument reaches the program as it
+ * Quotes a program and its arguments for a shell's line. Each argument reaches the program as it
  * is: nothing in it is a command to the shell.
  */
 export function quoteForShell(
@@ -41,13 +39,13 @@ export function quoteForShell(
   system: PlatformName = platformInfo.platform,
 ): string {
   if (system !== 'win32') return [program, ...args].map(quoteForSh).join(' ');
-  // The program gets plain quotes only: else cmd.exe doesn't find the file.
+  // The program's path is only put in quotes: if it were escaped, cmd.exe wouldn't find the file.
   return [`"${program}"`, ...args.map(quoteForCmd)].join(' ');
 }
 
 /**
- * Runs a command that the player set for before or after the game. Never fails. When it is stopped
- * it ends with all that it has started, and nobody waits for that.
+ * Runs a command that the player set for before or after the game. Never fails. When `stop` is
+ * aborted, this returns at once, while the command and all that it has started are being ended.
  */
 export async function runHook(
   hook: 'pre-launch' | 'post-exit',
@@ -63,7 +61,7 @@ export async function runHook(
       ...options,
       cwd: folder,
       stdio: 'ignore',
-      // It leads a group, which can be ended as a whole.
+      // The shell leads a group of processes, which can be ended together.
       detached: !platformInfo.isWindows,
     });
     const exit = once(shell, 'exit') as Promise<[number | null, string | null]>;
@@ -84,9 +82,9 @@ function quoteForSh(part: string): string {
 }
 
 /**
- * Two readers must agree: cmd.exe, to which nothing within quotes is special but "%", and the
- * program, to which a backslash before a quote is. A doubled quote is one quote to the program and
- * leaves cmd.exe within quotes, also when a batch file hands the arguments on.
+ * Both cmd.exe and the program read the quotes. Within quotes, "%" is still special to cmd.exe. To
+ * the program, a backslash before a quote is special, and a doubled quote means one quote. After a
+ * doubled quote, cmd.exe is still within quotes, also when a batch file hands the arguments on.
  */
 function quoteForCmd(part: string): string {
   const inner = part

@@ -30,7 +30,7 @@ interface SkinAgentSource {
 /** The file that brings skins into the game. Games start without it too. */
 export class SkinAgent {
   readonly #jar: string;
-  /** Where an earlier launcher may have left the same file. */
+  /** The folder of another launcher, which may hold the same file. */
   readonly #otherDir: string;
   readonly #ensureOnce = singleFlight<void>();
 
@@ -39,7 +39,7 @@ export class SkinAgent {
     this.#otherDir = otherDir;
   }
 
-  /** Makes sure that the file is there and whole, if it can be had. Never fails. */
+  /** Makes sure that the file is there and whole, if it can be fetched. Never fails. */
   ensure(): Promise<void> {
     return this.#ensureOnce(async () => {
       try {
@@ -50,7 +50,7 @@ export class SkinAgent {
     });
   }
 
-  /** Compares it with the hash that was noted when it came, which needs no network. */
+  /** Compares the file with the hash that was stored with it, which needs no network. */
   async #isIntact(): Promise<boolean> {
     if (!existsSync(this.#jar)) return false;
     const expected = await readFile(this.#hashFile, 'utf8').catch(() => undefined);
@@ -89,7 +89,7 @@ export const getSkinAgent = service(
   () => new SkinAgent({ jar: SKIN_AGENT_JAR_PATH, otherDir: officialLauncherDir() }),
 );
 
-/** Each list names download configurations, and the first that knows the file counts. */
+/** Each mirror lists download configurations. The first one that names the file is used. */
 async function findSkinAgentSource(
   mirrors: readonly string[],
 ): Promise<SkinAgentSource | undefined> {

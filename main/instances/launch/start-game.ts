@@ -17,13 +17,13 @@ const HANDED_COMMAND = 'TARNWICK_COMMAND';
 export interface StartOptions {
   instanceName: string;
   accessToken?: string | undefined;
-  /** The player's own program around the game. */
+  /** The player's own command, which is given the game's command and starts it. */
   wrapperCommand?: string | undefined;
   /** The command's executable is already a program that chooses the graphics card. */
   hasGpuWrapper?: boolean;
 }
 
-/** Starts the game. If there is no such program, the process emits an "error". */
+/** Starts the game. If its executable or the wrapper is missing, the process emits an "error". */
 export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
   const { executable, args, options: shellOptions } = wrap(command, options);
   const isWrapped = executable !== command.executable;
@@ -32,9 +32,9 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
     cwd: command.cwd,
     env: { ...command.env, ...shellOptions?.env },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // The game leads a group of processes, which can be ended together: its Java may be a script, or
-    // something be started around it. On Windows the game must stand alone, else the system ends it
-    // with the launcher.
+    // The process leads a group, which can be ended together: it may be only a script or a wrapper
+    // that starts the game. On Windows, a game without a wrapper must be detached: else the system
+    // ends it with the launcher.
     detached: !platformInfo.isWindows || !isWrapped,
   });
 }
@@ -91,8 +91,8 @@ export function wrapInShell(
 }
 
 /**
- * For a wrapper such as "program --option", which gets the command as further arguments. Most
- * programs on Windows lie in a folder with a blank in its name, hence the quotation marks.
+ * For a wrapper such as "program --option", which gets the command as further arguments. Parts
+ * with blanks, such as the paths of most programs on Windows, stand in quotation marks.
  */
 function wrapInProgram({ executable, args }: Invocation, wrapper: string): Invocation {
   const words = wrapper.matchAll(/"([^"]+)"|\S+/g);

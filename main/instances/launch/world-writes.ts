@@ -3,7 +3,7 @@ import path from 'node:path';
 import type { Clock } from '../../base/clock.ts';
 import { statusOf } from '../../base/files/status.ts';
 
-/** Where the game saves worlds, and where mods pack them as it ends. */
+/** Where the game saves worlds, and where mods write copies of them when the game ends. */
 const FOLDERS = ['saves', 'backup', 'backups', 'simplebackups'];
 const JUST_NOW_MS = 10_000;
 
@@ -18,11 +18,11 @@ export async function areWorldsBeingWritten(directory: string, clock: Clock): Pr
 async function isBeingWritten(folder: string, clock: Clock, level = 0): Promise<boolean> {
   const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
   const statuses = await Promise.all(entries.map(({ name }) => statusOf(path.join(folder, name))));
-  // Files of an unpacked world may have a date in the future.
+  // Files dated far in the future aren't new: an unpacked world may have some.
   const isNew = (time: number): boolean => Math.abs(clock.now() - time) < JUST_NOW_MS;
   if (statuses.some((status) => status && isNew(status.mtimeMs))) return true;
   for (const [at, entry] of entries.entries()) {
-    // Links lead to worlds; further below they could lead in circles.
+    // Links are followed only at the top, where they lead to worlds: below, they may form circles.
     const isFolder = entry.isDirectory() || (level === 0 && statuses[at]?.isDirectory());
     if (isFolder && (await isBeingWritten(path.join(folder, entry.name), clock, level + 1))) {
       return true;

@@ -14,8 +14,8 @@ import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 const log = createLogger('Install/Loader');
 
 /**
- * The installer of a build: a kept copy, once it is compared with its checksum, or a new one. The
- * checksum is kept too, so that this needs no network; a repair asks for it again.
+ * Returns the path of a build's installer: a kept copy if its checksum is right, else a new one.
+ * The checksum is kept too, so the check works offline. Only a repair fetches the checksum again.
  */
 export async function fetchInstaller(
   run: InstallRun,

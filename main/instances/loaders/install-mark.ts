@@ -6,10 +6,10 @@ import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 
-/** What a file in a version's folder says of a step that is done once. */
+/** The content of a file in a version's folder that marks a step of its installation as done. */
 interface InstallMark {
   ranAt: string;
-  /** Libraries that the step made, below their folder. Absent in older marks. */
+  /** Libraries that the step made, as paths in the libraries folder. Absent in older marks. */
   made?: string[];
 }
 
@@ -20,7 +20,7 @@ const underWay = new Map<string, Promise<void>>();
 export async function isStepDone(markFile: string): Promise<boolean> {
   const made = await readMade(markFile);
   if (!made) return false;
-  // The program may have ended while the step was done again.
+  // If the launcher ended while it did the step again, the old files are still put aside.
   await bringBack(made.filter((file) => !underWay.has(file)));
   return made.every((file) => existsSync(file) || isComingBack(file));
 }
@@ -35,7 +35,7 @@ export async function untilMade(files: readonly string[]): Promise<void> {
   await Promise.all(files.map((file) => underWay.get(file)));
 }
 
-/** The files that a step has made. Nothing if it was never done, or there is no telling. */
+/** Returns the files that a step has made; undefined if it was never done or the mark is broken. */
 export async function readMade(markFile: string): Promise<string[] | undefined> {
   try {
     const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
@@ -51,8 +51,8 @@ export function markStepDone(markFile: string, made: string[], details: object):
 }
 
 /**
- * Does a step, perhaps again. What it made before, except `kept`, is put aside and comes back if
- * the work fails: other instances may play with it.
+ * Does a step, perhaps again. The files that it made before, except `kept`, are put aside. If the
+ * work fails, they come back, since other instances may need them.
  */
 export async function redoStep(
   markFile: string,
@@ -72,7 +72,7 @@ export async function redoStep(
     throw error;
   } finally {
     for (const file of before) underWay.delete(file);
-    // Old results go first: the launches that wait for these files look at them next.
+    // Clears the cache before `resolve`: launches that wait for these files check them next.
     getGames().invalidateVerificationCache();
     resolve();
   }

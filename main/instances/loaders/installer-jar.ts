@@ -14,7 +14,7 @@ import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 
 const log = createLogger('Version/Loader');
 
-/** Decides paths on disk and in stored versions, so it stays as it is whatever the program's id. */
+/** Part of paths on disk and in stored versions: it must stay, even if the program's id changes. */
 const CARRIED_DATA_GROUP = 'app.tarnwick.launcher';
 
 /** The profile of an installer of the first form, which only carries files. */
@@ -22,7 +22,7 @@ interface CopyingProfile {
   install: {
     /** The entry that holds the loader's own library. */
     filePath: string;
-    /** Its coordinate. */
+    /** That library's Maven coordinate. */
     path: string;
     minecraft: string;
   };
@@ -38,8 +38,8 @@ interface ProcessingProfile {
 }
 
 /**
- * The version that an installer makes. Its libraries and data are unpacked into the libraries
- * folder; nothing of it is run.
+ * Returns the version that an installer makes. Unpacks the installer's libraries and data into the
+ * libraries folder, but runs none of its programs.
  */
 export async function parseLoaderInstaller(
   file: string,
@@ -73,7 +73,7 @@ class InstallerJar {
     return JSON.parse((await this.#archive.read(entry)).toString('utf8')) as T;
   }
 
-  /** Puts an entry where a coordinate has its file; returns whether there is such an entry. */
+  /** Unpacks an entry to the path of a Maven coordinate; returns whether there is such an entry. */
   async unpack(name: string, coordinate: string): Promise<boolean> {
     const entry = this.#archive.find(name);
     if (!entry) return false;
@@ -143,7 +143,7 @@ async function unpackLibraries(
     try {
       isCarried = await jar.unpack(`maven/${mavenPath(library.name)}`, library.name);
     } catch (error) {
-      // A repository may have it.
+      // The library is downloaded instead, if a repository has it.
       log.warn(`Failed to extract bundled library ${library.name}:`, error);
     }
     unpacked.push(isCarried ? asCarried(library) : library);
@@ -151,12 +151,12 @@ async function unpackLibraries(
   return unpacked;
 }
 
-/** A repository need not have it, and the installer brings it with every repair. */
+/** Marks a library as unpacked from the installer, not downloaded: a repository may lack it. */
 function asCarried(library: LibraryEntry): LibraryEntry {
   return { ...library, downloadable: false };
 }
 
-/** Unpacks each entry that a value names as a library. The value then names that library. */
+/** Unpacks the data's files as libraries. The returned data names them by Maven coordinate. */
 async function unpackData(
   jar: InstallerJar,
   data: InstallerData,

@@ -12,9 +12,9 @@ export interface JavaProgram {
   classPath: string[];
   mainClass: string;
   args: string[];
-  /** The launcher's own when absent. */
+  /** The working folder; the launcher's own when absent. */
   folder?: string;
-  /** So much of each output is kept. */
+  /** How much is kept of each output. */
   outputBytes: number;
   signal: AbortSignal;
 }
@@ -26,7 +26,7 @@ export interface ProgramEnd {
   stderr: string;
 }
 
-/** Runs a program of an installer to its end. A cancelled installation kills it, and fails. */
+/** Runs an installer's program to its end. If the installation is cancelled, kills it and fails. */
 export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> {
   const { java, classPath, mainClass, args, folder, outputBytes, signal } = program;
   const command = await commandForSystem(
@@ -50,7 +50,7 @@ export async function runJavaProgram(program: JavaProgram): Promise<ProgramEnd> 
   child.stderr.on('data', stderr.append);
   const kill = (): void => void child.kill('SIGKILL');
   signal.addEventListener('abort', kill);
-  // Without the launcher, what it makes would be of no use.
+  // The program ends with the launcher: nobody else could use its results.
   process.on('exit', kill);
   try {
     // Not "exit", after which more of its output may come.
@@ -68,7 +68,7 @@ export function outputsOf({ stdout, stderr }: ProgramEnd): string {
   return `stdout:\n${stdout}\nstderr:\n${stderr}`;
 }
 
-/** For the player: what a program that failed has printed, errors first. */
+/** For the player: the errors that a failed program has printed, or else its other output. */
 export function describeFailure(name: string, { code, stdout, stderr }: ProgramEnd): string {
   return `${name} exited with code ${code}.\n${stderr.trim() || stdout.trim()}`;
 }
@@ -95,7 +95,7 @@ export function boundedOutput(limit: number): {
   };
 }
 
-/** Without symbolic links, which some of these programs can't follow. */
+/** Resolves symbolic links, which some programs of installers can't follow. */
 export function realPath(file: string): string {
   try {
     return realpathSync.native(file);

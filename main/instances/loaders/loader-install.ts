@@ -4,7 +4,7 @@ import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 import { prepareLoaderVersion } from './prepare-version.ts';
 import { runProcessorsFor } from './processors.ts';
 
-/** Forge or NeoForge, whose versions are made by their installer. */
+/** Installs the game with Forge or NeoForge. */
 export async function installLoader(run: InstallRun, loader: LoaderInstallerInfo) {
   const { gameType, mcVersion, loaderVersion } = loader;
   const version = await prepareLoaderVersion(run, loader);

@@ -9,7 +9,7 @@ import type { OptifineInstaller } from '../records/installer.ts';
 import { patchOptifine } from './optifine-patch.ts';
 import { prepareProgramJava } from './program-java.ts';
 
-/** The game with OptiFine, which the player's own copy of its installer makes. */
+/** Installs the game with OptiFine, from the player's own copy of OptiFine's installer. */
 export async function installOptifine(run: InstallRun, installer: OptifineInstaller) {
   const { info } = installer;
   const versions = getVersionCache();

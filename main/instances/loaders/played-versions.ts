@@ -1,7 +1,7 @@
 import { getGames } from '../../core/registry.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 
-/** Versions with which games run. Windows lets nobody replace the files that these have open. */
+/** Returns the versions of running games. Windows doesn't allow their files to be replaced. */
 export function findPlayedVersions(): string[] {
   return getGames()
     .getRunningInstances()

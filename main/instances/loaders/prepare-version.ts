@@ -15,8 +15,8 @@ import { injectServerMappings } from './server-mappings.ts';
 const log = createLogger('Install/Loader');
 
 /**
- * Makes the version of Forge or NeoForge out of its installer. The files of the game and the
- * processors come after that.
+ * Makes the version of Forge or NeoForge out of its installer. The caller must still install the
+ * game's files and run the processors.
  */
 export async function prepareLoaderVersion(
   run: InstallRun,

@@ -6,7 +6,7 @@ import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import { realPath } from './java-program.ts';
 
-/** The values that a version's installer gives its processors, and those of this machine. */
+/** Returns the values for placeholders in processors' arguments, such as "{ROOT}". */
 export function processorValues(
   { data = {}, jar }: ResolvedVersion,
   instanceDir: string,
@@ -42,12 +42,11 @@ export function substituteProcessorArg(
   return fileOf(arg) ?? arg.replace(/\{([^{}]+)\}/g, expand);
 }
 
-/** Where the file of a coordinate lies. */
 export function libraryFile(coordinate: string, librariesDir: string): string {
   return realPath(safeJoinInside(librariesDir, mavenPath(coordinate)));
 }
 
-/** An argument's path within the libraries folder, with "/". */
+/** Returns an argument's path within the libraries folder, with "/" on all systems. */
 export function libraryNamedBy(arg: string, librariesDir: string): string | undefined {
   if (!path.isAbsolute(arg)) return undefined;
   const relative = path.relative(realPath(librariesDir), arg);

@@ -36,13 +36,13 @@ export async function areProcessorsDone({ jar, processors }: ResolvedVersion): P
 
 /** Waits while files of this version are made again, perhaps for another one that shares them. */
 export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
-  // Older marks don't name what was made. The files that the game needs are known all the same.
+  // Older marks don't name what was made, so this also waits for all files that the game needs.
   const needed = neededFiles(version).map((file) => file.path);
   const made = (await readMade(markFileOf(version.jar))) ?? [];
   await untilMade([...needed, ...made]);
 }
 
-/** Runs the programs that complete a loader. The files of the version are there. */
+/** Runs the programs that complete a loader. The version's other files must be there already. */
 export async function runProcessorsFor(
   run: InstallRun,
   version: ResolvedVersion,
@@ -66,7 +66,7 @@ export async function runProcessorsFor(
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
   await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
-    // What this step itself had made is out of the way by now, and so made anew.
+    // The files that `redoStep` has put aside don't count as shared: they are made anew.
     const instances = getInstanceManager().getInstances();
     const shared = await findMade(instances.map(({ versionId }) => versionId));
     await using copies = new SharedFileCopies(shared, `${markFile}-copies`);
@@ -90,7 +90,6 @@ async function findMade(versions: readonly string[]): Promise<ReadonlySet<string
   return new Set(files.flatMap((made) => made ?? []).filter((file) => existsSync(file)));
 }
 
-/** The class that a jar says it starts with. */
 export async function readJarMainClass(jar: string): Promise<string> {
   const manifest = await readZipEntry(jar, 'META-INF/MANIFEST.MF');
   if (!manifest) throw new Error(`No MANIFEST.MF in ${jar}`);
@@ -137,9 +136,9 @@ function isForClient({ sides }: InstallerProcessor): boolean {
   return !sides?.length || sides.includes('client');
 }
 
-/** The libraries that the processors named and neither a repository nor the installer has brought. */
+/** Returns the libraries that the processors made. `args` also name those that they only read. */
 function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): string[] {
-  // An empty address belongs to a library that is made here.
+  // An empty URL belongs to a library that the processors make.
   const brought = libraries.filter(
     ({ downloadable, downloads }) => downloadable === false || downloads?.artifact?.url !== '',
   );

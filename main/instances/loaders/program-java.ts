@@ -19,8 +19,8 @@ export interface JavaPurpose {
 }
 
 /**
- * The Java executable of a version for the programs of installers, its runtime installed and sound.
- * An instance whose game runs with a Java of the player's own needs it too.
+ * Returns the Java executable for the programs of a version's installer. Installs or repairs its
+ * runtime first, even if the game itself runs with a Java of the player's own.
  */
 export async function prepareProgramJava(
   run: Pick<InstallRun, 'signal' | 'onProgress'>,
@@ -28,8 +28,8 @@ export async function prepareProgramJava(
   purpose: JavaPurpose,
 ): Promise<string> {
   const java = getJavaRuntimeManager();
-  // The Java of the game's vendor, whatever the player has chosen: other vendors may lack old versions for
-  // newer Macs.
+  // Uses the game vendor's Java, whatever the player has chosen: other vendors may have no old Java
+  // versions for newer Macs.
   const { wanted, present } = await unlessAborted(findGameRuntime(version, java), run.signal);
   const component = present ?? wanted;
   await assertRosettaFor(component);

@@ -5,7 +5,7 @@ import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
 import { assertPickedFile } from '../files/picked-file.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 
-/** OptiFine comes as a file that the player has fetched. */
+/** Serves the requests about OptiFine, whose installer the player downloads himself. */
 export function registerOptifineRequests(): void {
   serve(API.installation, {
     async previewOptifineFile(filePath) {

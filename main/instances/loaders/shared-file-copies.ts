@@ -4,8 +4,8 @@ import { removeAll } from '../../base/files/held-files.ts';
 import { realPath } from './java-program.ts';
 
 /**
- * Processors write over what is there, and other instances would lose what they play with, for good if
- * a processor fails. So processors get copies, which nobody needs afterwards.
+ * Gives processors copies of the files that other instances use too. Processors overwrite files, so
+ * a failed one would break these instances. The copies are deleted afterwards.
  */
 export class SharedFileCopies {
   readonly #shared: ReadonlySet<string>;
@@ -17,7 +17,7 @@ export class SharedFileCopies {
     this.#folder = folder;
   }
 
-  /** Arguments that name such a file name its copy instead. */
+  /** Returns the arguments with the path of each shared file replaced by that of its copy. */
   async replaceIn(args: readonly string[]): Promise<string[]> {
     for (const file of args) {
       if (!this.#shared.has(file) || this.#copies.has(file)) continue;
@@ -30,7 +30,7 @@ export class SharedFileCopies {
   }
 
   async [Symbol.asyncDispose](): Promise<void> {
-    // What is left of them only takes space.
+    // Errors are ignored: copies that stay only take space.
     await removeAll(this.#folder).catch(() => {});
   }
 }

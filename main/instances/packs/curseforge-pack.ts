@@ -54,12 +54,12 @@ async function collectFiles(
   const versions = await platforms.curseforge.getVersionsByIds([...fileIds], (error) => {
     throw platformFailure(error);
   });
-  // The pack may name another project than the file's.
+  // The pack may name the wrong project for a file, so what CurseForge says comes first.
   const refOf = ({ fileID, projectID }: CurseforgeManifestFile): ProjectRef => ({
     source: 'curseforge',
     projectId: versions.get(String(fileID))?.projectId ?? String(projectID),
   });
-  // Without its project, the folder of a ZIP archive is unknown, while a mod only lacks its name.
+  // Only ZIP archives need their project: its type tells which folder they belong in.
   const hasArchives = [...versions.values()].some(({ files: [file] }) =>
     file?.filename.toLowerCase().endsWith('.zip'),
   );

@@ -8,7 +8,7 @@ const EMBEDDED = new Set(['png', 'jpg', 'webp', 'gif']);
 
 export interface ExportedIcon {
   icon: PackIcon;
-  /** The picture, when the pack holds it under the icon's name. */
+  /** The picture's content if it is stored in the pack, as the file that `icon.value` names. */
   bytes?: Buffer;
 }
 

@@ -37,8 +37,8 @@ import { log } from './modpack.ts';
 const HASHED_AT_ONCE = 8;
 
 /**
- * Writes an instance into a pack: what a platform has as a pointer, all else as it is. The caller keeps
- * content from arriving meanwhile.
+ * Writes an instance into a pack. Files that a platform has are only named in it, all others are
+ * copied. The caller makes sure that no content is added meanwhile.
  */
 export async function writeTarnpack(
   instance: InstanceRecord,
@@ -48,7 +48,7 @@ export async function writeTarnpack(
   const reason = exportBlockReason(instance);
   if (reason) return { success: false, skipped: [], error: reason };
   const selected = new Set(options.selectedPaths);
-  // Before the files are locked: it may take its time to answer.
+  // Modrinth is asked before the files are locked, since its answer may take a while.
   const versions = await askModrinth(chosenItems(instance, selected));
   return withFilesLock(instance.id, () =>
     writeFiles(instance, file, { options, selected, versions }),
@@ -97,7 +97,7 @@ async function writeFiles(
   return { success: true, path: file, skipped };
 }
 
-/** A folder stands for all that it holds; only the first two levels are offered. */
+/** Only entries of the first two levels can be selected. A folder stands for all that it holds. */
 function isChosen(filePath: string, selected: ReadonlySet<string>): boolean {
   const [top = '', next = ''] = filePath.split('/');
   return selected.has(top) || selected.has(`${top}/${next}`);
@@ -130,8 +130,8 @@ async function collectPointers(
 }
 
 /**
- * A file that the player has changed, or that its author has replaced, is no longer the platform's: the
- * pack must hold it itself.
+ * Returns "changed" for a file that the player has changed or its author has replaced. The platform
+ * doesn't offer such a file, so the pack must hold it.
  */
 async function pointTo(
   instance: InstanceRecord,
@@ -172,8 +172,8 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
 }
 
 /**
- * Where Modrinth has a file; nothing if the version has other files by now. Without an answer the usual
- * place has to do. So it does for a version that is gone: no pack should hold what may be malware.
+ * Returns a file's URL on Modrinth; undefined if its version has other files by now. Guesses the
+ * URL of a missing version, so that malware that Modrinth has removed isn't copied into the pack.
  */
 function addressOf(
   { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,
@@ -187,7 +187,7 @@ function addressOf(
 
 async function listFiles(directory: string, selected: ReadonlySet<string>): Promise<string[]> {
   const files: string[] = [];
-  // All of it, or a failure: a world that lacks some of its files is damaged. Links are followed.
+  // Adds all files or fails: a world that lacks some of its files is damaged. Links are followed.
   const addFolder = async (folder: string, passed: readonly string[] = []): Promise<void> => {
     const place = path.join(directory, folder);
     const real = await realpath(place);

@@ -31,8 +31,8 @@ const NEVER_OFFERED = new Set([
   '.modpack',
 ]);
 /**
- * Where mods keep how the player signs in, and the game the keys by which he is known. Whoever has
- * them plays in his name.
+ * Where mods keep the player's sign-ins, and the game the keys that prove who he is. Whoever has
+ * them can play in his name.
  */
 const SIGN_INS = [
   '_ias_accounts_do_not_send_to_anyone',
@@ -46,8 +46,8 @@ const SIGN_INS = [
   'liquidbounce/accounts.json',
 ];
 /**
- * The player's own, in lower case: worlds and copies of them, pictures and recordings, and what mods
- * keep by the addresses of the servers that he plays on.
+ * The player's own, in lower case: worlds and copies of them, pictures and recordings, and what
+ * mods store about the servers that he plays on.
  */
 const NOT_CHOSEN_AT_FIRST = new Set([
   'saves',
@@ -72,7 +72,6 @@ const NOT_CHOSEN_AT_FIRST = new Set([
 ]);
 const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
 
-/** Undefined for an instance that can be exported. */
 export function exportBlockReason(instance: InstanceRecord | null): ExportBlockReason | undefined {
   if (!instance) return 'not_found';
   if (isDefaultInstance(instance)) return 'default_instance';
@@ -99,7 +98,7 @@ async function listExportCandidates(
   const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => pathKey(filePath)));
   const offered = await offeredFolders(directory);
   const folders = offered.map(async ({ name, isLink }): Promise<ExportCandidate> => {
-    // A link is the game's only if its name says so: any other may lead to private files.
+    // A link is chosen at first only if the game uses its name: other links may hold private files.
     const isOfGame =
       !isLink || (isCopiedInstanceEntry(name, gameType) && !MAP_FOLDERS.includes(name));
     const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name.toLowerCase());
@@ -118,11 +117,10 @@ async function listExportCandidates(
 
 interface OfferedFolder {
   name: string;
-  /** It lies elsewhere. */
   isLink: boolean;
 }
 
-/** Only folders: the files beside them, such as "options.txt", are about this player and computer. */
+/** Only folders: files beside them, such as "options.txt", are about this player and computer. */
 export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
   const instance = await realPlace(directory);
@@ -144,7 +142,7 @@ export async function offeredFolders(directory: string): Promise<OfferedFolder[]
 interface OfferedEntry {
   path: string;
   kind: ExportCandidate['kind'];
-  /** Of files. */
+  /** Only set for files. */
   size?: number;
 }
 

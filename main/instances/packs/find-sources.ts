@@ -8,11 +8,11 @@ import { log, type PackFile } from './modpack.ts';
 const QUESTIONS_AT_ONCE = 8;
 
 interface SearchOptions {
-  /** Also for what CurseForge keeps to itself. */
+  /** Whether to search Modrinth also for files whose URL CurseForge withholds. */
   asksModrinth?: boolean;
 }
 
-/** Looks elsewhere for the files that came without an address. Some may stay without one. */
+/** Looks for URLs of the files that came without one. Some may stay without. */
 export async function findSources(
   files: readonly PackFile[],
   platforms: ContentPlatforms,
@@ -31,7 +31,7 @@ function isWithheld({ urls, source }: PackFile): boolean {
   return urls.length === 0 && source === 'curseforge';
 }
 
-/** CurseForge may still tell an address that it leaves out of its lists. */
+/** CurseForge may still give a URL that it leaves out of its lists. */
 async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Promise<PackFile> {
   // CurseForge can be asked for a file by its id only.
   if (!file.versionId) return file;
@@ -43,7 +43,7 @@ async function askForUrl(file: PackFile, { curseforge }: ContentPlatforms): Prom
   }
 }
 
-/** Many authors offer there what CurseForge keeps to itself. */
+/** Many authors also offer on Modrinth the files whose URL CurseForge withholds. */
 async function findOnModrinth(
   files: PackFile[],
   { modrinth }: ContentPlatforms,

@@ -14,13 +14,13 @@ const SOURCES: Record<Exclude<PackFileFormat, 'mmc'>, ModpackInstallRequest['sou
   curseforge: 'curseforge',
 };
 
-/** Begins to make an instance of a pack on this machine, and returns before it is there. */
+/** Begins to install an instance from a pack's file, and returns before it is installed. */
 export async function importPackFile(
   wanted: PackFileImportRequest,
 ): Promise<{ instanceId: string }> {
   const { filePath, instanceName, iconBase64 } = wanted ?? {};
   assertPickedFile(filePath, 'Invalid import options', { code: 'FILE_MISSING' });
-  // Reads all that the pack says: a damaged one ends here.
+  // Fails if the pack is damaged.
   const preview = await previewPackFile(filePath);
   if (!preview || preview.format === 'mmc') {
     log.warn('Modpack import rejected an unrecognized file:', filePath);
@@ -47,7 +47,7 @@ export async function importPackFile(
   return { instanceId };
 }
 
-/** Letters of all scripts stay. */
+/** Keeps the letters of all languages. */
 function storedNameOf(file: string): string {
   const name = path.basename(file).replace(/[^\p{L}\p{M}\p{N}_.\-+ ()]/gu, '_');
   return isReservedWindowsName(name) ? `_${name}` : name;

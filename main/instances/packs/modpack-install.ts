@@ -37,7 +37,7 @@ import { openTarnpack } from './tarnpack.ts';
 export async function installModpack(run: InstallRun, wanted: ModpackInstallRequest) {
   const isUpdate = wanted.mode === 'update';
   const present = getInstanceManager().getInstance(wanted.instanceId);
-  // A repair may make the folder anew.
+  // A repair (`force`) creates a missing folder again.
   if (present && !wanted.force) refuseMissingFolder(present);
   const text = isUpdate ? 'Preparing update...' : 'Starting installation...';
   run.onProgress(phaseProgress('preparing', text));
@@ -76,14 +76,13 @@ async function withPackFile(
   return { ...request, filename, downloadUrl: url, versionDatePublished: version.datePublished };
 }
 
-/** What a pack says, and what was looked up for it. */
 interface OpenedPack {
   pack: Modpack;
   version: ResolvedVersion;
   iconUrl: string | undefined;
 }
 
-/** Adds a new instance to the library once its pack was read. Until then its files are hidden. */
+/** Adds a new instance to the library once its pack was read. Until then, its folder is hidden. */
 function addInstance(run: InstallRun, request: ModpackInstallRequest): Promise<OpenedPack> {
   const { instanceId, signal } = run;
   const instances = getInstanceManager();
@@ -143,7 +142,7 @@ async function installWith(
   });
 }
 
-/** The instance as it is before the pack comes, with what the player has put there by hand. */
+/** First lists files that the player has added by hand, so that the pack doesn't replace them. */
 async function openInstance(
   { instanceId, instanceDir }: InstallRun,
   { source }: ModpackInstallRequest,
@@ -180,7 +179,7 @@ async function openerFor(
 ): Promise<(file: string) => Promise<Modpack>> {
   if (source === 'tarnpack') return openTarnpack;
   if (/\.mrpack$/i.test(filename)) return openMrpack;
-  // A file of the player's may have any name.
+  // The player's own file may have any name, so its content decides.
   const isMrpack = localFilePath !== undefined && (await detectPackFormat(file)) === 'mrpack';
   return isMrpack ? openMrpack : openCurseforgePack;
 }
@@ -195,7 +194,7 @@ function registerInstance(
   getInstanceManager().registerModpackInstance({
     id: instanceId,
     directory,
-    // Whoever imports a file says how the instance is called.
+    // When importing a file, the player chooses the name himself.
     name: localFilePath
       ? projectName || name
       : uniqueInstanceName(name || projectName, getInstanceManager().getInstances()),
@@ -216,8 +215,8 @@ function registerInstance(
 }
 
 /**
- * What was downloaded stays for the next attempt, unless the player has broken it off; an imported
- * pack stays until its instance is complete.
+ * Deletes the pack's archive after a failure, unless it is needed to finish an import. Downloaded
+ * files stay for the next attempt, except after a cancelled installation.
  */
 async function removeRemains(
   workspace: PackWorkspace,

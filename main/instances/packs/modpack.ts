@@ -20,7 +20,7 @@ import { classifyInstallError, InstallError } from '../../gamefiles/downloads/in
 import type { InstallRun } from '../install/install-job.ts';
 import type { ModpackRegistration } from '../records/import-instance.ts';
 
-/** All that installs modpacks logs as one. */
+/** Shared by all modules that install modpacks. */
 export const log = createLogger('Install/Modpack');
 
 /** A pack file that was read, whatever its format. */
@@ -29,24 +29,24 @@ export interface Modpack extends Pick<
   'minecraftVersion' | 'memoryMax' | 'modLoaders' | 'settings'
 > {
   name: string;
-  /** The pack's own. */
+  /** The pack's version, not the game's. */
   versionNumber: string;
   author: string;
   summary: string;
-  /** As an instance's record names it. */
+  /** A built-in icon's name or a URL. */
   icon: string | undefined;
   gameType: GameType;
-  /** Without one the plain game is installed. */
+  /** Undefined for the plain game. */
   loaderVersion: string | undefined;
   /** Folders in the archive whose content belongs into the instance; later ones win. */
   overrideFolders: string[];
-  /** What the pack doesn't hold itself. Fails when a platform must tell it and can't be asked. */
+  /** Returns the files to download. Fails if a platform that must describe them can't be asked. */
   collectFiles(tools: CollectTools): Promise<CollectedFiles>;
 }
 
 export interface CollectedFiles {
   files: PackFile[];
-  /** Those of which their platform knows nothing any more. */
+  /** Files that their platform no longer knows. */
   lost: LostFile[];
 }
 
@@ -54,7 +54,7 @@ export interface LostFile {
   source: ContentPlatform;
   projectId: string;
   versionId: string;
-  /** What the player is told that it is. */
+  /** The name to show to the player. */
   name: string;
   enabled: boolean;
 }
@@ -70,12 +70,12 @@ export interface CollectTools extends Pick<InstallRun, 'onProgress'> {
 
 /** A file that a pack wants in its instance. */
 export interface PackFile extends PackFileState {
-  /** It is off only as long as no mod in use requires it. */
+  /** Whether the file is off by default, but switched on when a mod in use requires it. */
   isOptional?: boolean;
   contentType: ContentType;
-  /** Tried in their order. Empty when the platform hands it out on its own pages only. */
+  /** Tried in this order. Empty if the platform offers the file only on its own web pages. */
   urls: string[];
-  /** Why a platform that may have an address could not be asked for it. */
+  /** The error, if a platform that may have a download address couldn't be asked for it. */
   failure?: unknown;
   hashes: FileHashes;
   /** 0 when unknown. */
@@ -85,16 +85,16 @@ export interface PackFile extends PackFileState {
   projectId: string;
   /** Empty when unknown. */
   versionId: string;
-  /** The project that the pack names for it. Nobody has checked that. */
+  /** The project that the pack names for the file. It may be wrong. */
   namedProjectId?: string | undefined;
-  /** The manifest's entry of a file that only the instance still has: it stays as it is. */
+  /** For a file that its platform no longer knows: the manifest's entry of the instance's copy. */
   placed?: ContentItem;
-  /** What the platform tells of it, as far as it could be asked. */
+  /** The platform's data about the file, if it could be fetched. */
   version?: ProjectVersion | undefined;
   project?: Project | undefined;
 }
 
-/** From a loader as packs name it; without one the pack is for the plain game. */
+/** Accepts the names that packs use for loaders. A pack without a loader is for the plain game. */
 export function gameTypeOfLoader(loader: { name: string } | undefined): GameType {
   if (!loader) return 'vanilla';
   const gameType = GAME_TYPE_BY_PACK_LOADER.get(loader.name.toLowerCase());
@@ -103,14 +103,14 @@ export function gameTypeOfLoader(loader: { name: string } | undefined): GameType
 }
 
 /**
- * A failed request to a platform. Another attempt may always help: some refuse for a while those
- * who ask too often.
+ * Returns the error for a failed request to a platform. Another attempt may always help: some
+ * platforms refuse requests for a while after too many.
  */
 export function platformFailure(error: unknown, detail = errorMessage(error)): InstallError {
   return new InstallError(detail, { ...classifyInstallError(error), retryable: true, detail });
 }
 
-/** What the manifest says of a file that came with a pack. */
+/** Returns the manifest's entry for a file of a pack. */
 export function describePackFile(
   file: PackFile,
   { filePath, now }: { filePath: string; now: string },
@@ -146,7 +146,7 @@ export function describePackFile(
   };
 }
 
-/** What the player is told about a file that he must fetch himself. */
+/** Returns the name to show to the player. */
 export function labelOf({ project, path }: PackFile): string {
   return project?.name || nameIn(path);
 }

@@ -8,8 +8,8 @@ import { log } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
 /**
- * Deletes what the pack's version before has put into an instance, unless the new one has it at the
- * same place. Nothing of the player's goes.
+ * Deletes the files of the pack's old version from an instance, unless the new version has them at
+ * the same place. The player's own files stay.
  */
 export async function removeOldFiles(
   instance: PackedInstance,
@@ -43,7 +43,7 @@ function placeIn(folder: string, filePath: string): string | undefined {
   }
 }
 
-/** Files only: a folder may hold what the player has built. */
+/** Deletes a file but never a folder, which may hold the player's own files. */
 async function remove(file: string, what: string): Promise<void> {
   try {
     await retryWhileHeld(() => unlink(file));

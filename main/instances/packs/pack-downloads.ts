@@ -32,15 +32,15 @@ import { switchOnRequired } from './required-mods.ts';
 const DOWNLOADS_AT_ONCE = 6;
 
 export interface PackFiles {
-  /** All that the instance gets of the pack besides what the pack holds itself. */
+  /** The files that the instance gets from the pack, except those in the archive. */
   files: PackFile[];
   /** Those of them that aren't in their place yet. */
   missing: PackFile[];
 }
 
 /**
- * Fails when the game needs a file that only the player can fetch, and that isn't there yet, or when
- * a platform that may have it can't be asked.
+ * Fails when the game needs a file that can't be downloaded: only the player can fetch it, no
+ * server has it any more, or a platform that may have it can't be reached.
  */
 export async function collectPackFiles(
   run: InstallRun,
@@ -83,8 +83,8 @@ export async function collectPackFiles(
 }
 
 /**
- * Downloads files into a folder that has the layout of the instance's. Returns those that nobody has
- * any more, and that the game can do without.
+ * Downloads files into a folder that has the layout of the instance's. Returns those that no server
+ * has any more, and that the game can do without.
  */
 export async function downloadPackFiles(
   run: InstallRun,
@@ -122,15 +122,15 @@ function pathsOfGone(error: unknown): ReadonlySet<string> {
   return new Set(error.failure.files.map((file) => file.path));
 }
 
-/** Whether the game would load a file that can't be had, and has nothing in its place. */
+/** Whether a file that can't be downloaded is switched on and the player has no copy of it. */
 function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   const { source, namedProjectId: projectId, path, failure } = file;
   if (instance.placeOf(file) !== path) return false;
-  // After a `failure`, another attempt may bring the file.
+  // After a `failure`, the player's copy doesn't count: another attempt may download the file.
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 
-/** Also names the file: a mod's page offers its newest one first, maybe for another game version. */
+/** Adds the file's name, since the mod's page offers a newer file first, which is the wrong one. */
 function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
   const filename = nameIn(file.path);
@@ -150,21 +150,21 @@ function toPlacedFile(file: LostFile, instance: PackedInstance): PackFile | unde
   return { ...file, path: pathWhen(true, filePath), contentType, urls: [], hashes, size, placed };
 }
 
-/** Whether another file lies in this one's place: the pack may hold one itself, or name two for it. */
+/** Whether another file of the pack lies at `place`: the pack may have two files for one path. */
 export async function isReplaced(file: PackFile, place: string): Promise<boolean> {
   const task = taskFor(file, place);
   if (!task.verifiable || !existsSync(place)) return false;
   return !(await task.existingFileMatchesHash({ sizeGate: false }));
 }
 
-/** The names and pictures of those that have a project. */
+/** Adds each file's project, if it is known: it has the name and the picture to show. */
 async function withProjects(files: PackFile[], platforms: ContentPlatforms): Promise<PackFile[]> {
   const nameless = files.filter(({ project, projectId }) => !project && projectId);
   const projectOf = await lookUpProjects(nameless, platforms);
   return files.map((file) => ({ ...file, project: file.project ?? projectOf(file) }));
 }
 
-/** Whether the file is there, be it on or off: that is put right when the pack is placed. */
+/** Whether the instance has the file, on or off: `placePack` switches it later if needed. */
 async function isInPlace(
   file: PackFile,
   instance: PackedInstance,
@@ -182,7 +182,7 @@ function taskFor({ urls, size, hashes }: PackFile, place: string): DownloadTask 
   const [url = '', ...others] = urls;
   const task = contentTask(url, place, size, hashes);
   task.fallbackUrls = others;
-  // What can't be verified may be left of another version.
+  // A file that can't be verified may be left over from another version.
   task.force = !task.verifiable;
   return task;
 }

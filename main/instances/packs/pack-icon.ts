@@ -15,13 +15,13 @@ export async function findPackIcon(
   return project?.iconUrl;
 }
 
-/** An instance keeps its picture, also when the web has lost it. */
+/** Returns an icon from the web as a data URL, so that it still shows when its address is gone. */
 export async function keepableIcon(icon: string | undefined): Promise<string | undefined> {
   if (!icon || !/^https?:/i.test(icon)) return icon;
   const picture = await fetchIconBytes(icon);
   if (!picture) return undefined;
   const bytes = Buffer.from(picture.bytes);
-  // Not the type that the server names: an SVG could keep every window busy for ever.
+  // The server's type isn't trusted: an SVG could keep every window busy for ever.
   const type = sniffImageMimeType(bytes);
   return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }

@@ -7,19 +7,19 @@ import { packFileState } from '../../content/packs/pack-document.ts';
 import type { Modpack } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
-/** A file that a pack holds itself. */
+/** A file in a pack's archive that is copied into the instance. */
 export interface Override {
   /** As the pack has it, relative to the instance folder. */
   filePath: string;
   /** As the instance has it, where the player may have turned it on or off. */
   place: string;
-  /** Whether the instance had none there. */
+  /** Whether the instance had no file there. */
   isNew: boolean;
 }
 
 /**
- * Unpacks what a pack holds itself into a folder that has the layout of the instance's. Returns the
- * files that then belong to the pack, also those that stay as the player has set them.
+ * Unpacks the files in the archive that are copied into the instance. `folder` has the instance's
+ * layout. Returns all that belong to the pack, including existing settings that aren't replaced.
  */
 export async function unpackOverrides(
   packFile: string,
@@ -39,7 +39,7 @@ export async function unpackOverrides(
   }
   const placeOf = (filePath: string): string => {
     const file = packFileState(filePath, { enabled: true });
-    // A pack that has a file both switched on and off has two files, and each keeps its place.
+    // A pack may hold both "a.jar" and "a.jar.disabled": then each keeps its place.
     const isTwin = winners.has(file.path) && winners.has(pathWhen(false, file.path));
     return isTwin ? filePath : instance.placeOf(file);
   };
@@ -50,12 +50,12 @@ export async function unpackOverrides(
     const place = placeOf(filePath);
     const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
     if (!stays) places.set(entry, place);
-    // The very same file may be there because an installation broke off.
+    // The pack's own file may be listed as the player's, if an installation broke off.
     const isOwn =
       !instance.isPlayersContent(filePath) ||
       instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });
     if (isOwn) own.push({ filePath, place, isNew: !instance.find(place) });
-    // The disk may be slow, and the files thousands: others must get their turn.
+    // There may be thousands of files on a slow disk: other work must get its turn in between.
     await nextTurn();
   }
   await extractZip(packFile, folder, (entry) => places.get(entry), signal);

@@ -42,7 +42,7 @@ async function fetchGame(id: string): Promise<VersionJson> {
   throw new VersionManagerError('VERSION_NOT_FOUND', `Minecraft version ${id} not found`);
 }
 
-/** Named as when the player chooses the version himself. */
+/** The version gets the same id as when the player picks it from a list. */
 async function fetchProfile(gameType: string, game: string, loader: string): Promise<VersionJson> {
   const id = fabricMetaVersionId(fabricMetaConfig(gameType), game, loader);
   const url = fabricMetaProfileUrl(gameType, game, loader);

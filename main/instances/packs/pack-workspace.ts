@@ -12,11 +12,11 @@ import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { modpackDir, modpackFile } from '../records/instance-folders.ts';
 
-/** Where a pack is made ready. */
+/** The folder in which a pack's files are prepared before they are moved into the instance. */
 export class PackWorkspace {
   readonly #folder: string;
   readonly packFile: string;
-  /** In the layout of the instance's folder. */
+  /** A folder that has the layout of the instance's. */
   readonly newFiles: string;
 
   constructor(instanceDir: string) {
@@ -25,7 +25,7 @@ export class PackWorkspace {
     this.newFiles = path.join(this.#folder, 'files');
   }
 
-  /** Brings the pack here. The player's own file is never touched. */
+  /** Downloads the pack, or copies the player's own file, which stays as it is. */
   async fetchPack(run: InstallRun, request: ModpackInstallRequest): Promise<void> {
     const { localFilePath, downloadUrl, filename } = request;
     await mkdir(this.#folder, { recursive: true });

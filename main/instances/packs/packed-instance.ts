@@ -19,34 +19,34 @@ import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { LostFile, Modpack, PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
-/** They lie beside the shader of their name. */
+/** A shader's settings are a text file beside it that has its name. */
 const SHADER_SETTINGS = /^shaderpacks\/[^/]+\.txt$/i;
 
-/** A file that the pack's version before has placed, as it is by now. */
+/** A file of the pack's old version, in its present state. */
 type PlacedFile = Pick<ContentItem, 'filePath' | 'enabled' | 'packEnabled'> & Partial<ProjectRef>;
 
 /**
- * An instance that gets a version of a pack: what the version before it left there, and what is the
- * player's own. A new instance has neither.
+ * An instance that gets a version of a pack: what the pack's old version left there, and what is
+ * the player's own. A new instance has neither.
  */
 export class PackedInstance {
   readonly folder: string;
-  /** For the player's files from elsewhere, by path: their projects on the pack's platform. */
+  /** By path of a file that the player has from elsewhere: its project on the pack's platform. */
   readonly projectOf: ReadonlyMap<string, ProjectRef>;
-  /** The version before. */
+  /** The pack's old version. */
   readonly versionId: string | undefined;
-  /** Of the version before, without what somebody has put aside since. */
+  /** The old version's files, except mods that were moved to a folder such as "mods/old". */
   readonly packItems: readonly ContentItem[];
   readonly playersItems: readonly ContentItem[];
-  /** `playersItems` without those that he only keeps beside the pack's. */
+  /** `playersItems` without spares, such as mods in "mods/old" or disabled copies of pack mods. */
   readonly playersChoice: readonly ContentItem[];
-  /** Files that the version before held itself. */
+  /** Files that were copied into the instance from the old version's archive. */
   readonly oldOverrides: readonly string[];
-  /** The names of `playersChoice`: paths, and also projects, since another version has another path. */
+  /** The names of `playersChoice`: paths and projects, since a new version may have a new path. */
   readonly #players: ReadonlySet<string>;
-  /** The names of what can take the place of a pack's file that nobody has any more. */
+  /** The names of the player's files that can replace a pack's file that can't be downloaded. */
   readonly #standIns: ReadonlySet<string>;
-  /** Paths of what the player keeps beside what the pack has. */
+  /** The paths of the spare files that the player keeps beside the pack's. */
   readonly #spares: ReadonlySet<string>;
   /** By name, whether the player has turned a file on or off. Undefined where files of one name differ. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
@@ -65,7 +65,7 @@ export class PackedInstance {
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
-    // The manifest lists these as the player's, since they were found on the disk.
+    // The manifest lists some of the pack's own files as the player's: they were found on the disk.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     const isAside = (item: ContentItem) => isKeptAside(game, item);
     const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
@@ -75,7 +75,7 @@ export class PackedInstance {
         ? isAside(item)
         : !this.#keysOf(item.filePath).some((key) => overrides.has(key)),
     );
-    // A copy of what the pack has doesn't replace it, except a mod in use: the game refuses two.
+    // A mod that the player uses replaces the pack's copy: the game can't load both.
     const ofPack = new Set(this.packItems.flatMap((item) => this.#namesOf(item.filePath, item)));
     const isModInUse = ({ contentType, enabled }: ContentItem) => contentType === 'mod' && enabled;
     const isSpare = (item: ContentItem) =>
@@ -86,10 +86,10 @@ export class PackedInstance {
     this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
     this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
     this.#players = new Set(this.playersChoice.flatMap(allNamesOf));
-    // A resource pack in use beside the pack's doesn't replace it, but may stand in for it later.
+    // If the pack's file can't be downloaded, any copy that the player has in use can replace it.
     const inUse = this.playersItems.filter((item) => item.enabled && !isAside(item));
     this.#standIns = new Set([...this.playersChoice, ...inUse].flatMap(allNamesOf));
-    // What he has fetched for the pack is on or off as he put it there.
+    // Files that the player has fetched for the pack stay on or off as he put them there.
     const found = this.playersChoice.flatMap(({ filePath, enabled }) =>
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
@@ -100,8 +100,8 @@ export class PackedInstance {
   }
 
   /**
-   * Whether a pack must leave a path alone: the player's content, all worlds that are there, and what
-   * by now holds his own keys, servers or maps.
+   * Whether a pack must leave a path alone: the player's content, all worlds that are there, and
+   * files that by now hold his own key bindings, servers or maps.
    */
   isPlayers(filePath: string): boolean {
     if (this.#isWrittenByGame(filePath)) return this.hasSettings(filePath);
@@ -121,8 +121,8 @@ export class PackedInstance {
   }
 
   /**
-   * The files of a pack without those that the player has chosen himself, in another version
-   * perhaps. What he deleted comes back, as the preview of an update tells: a pack may need it by now.
+   * Returns a pack's files without those of which the player has his own version. Files that he
+   * deleted come back, as the preview of an update says: the pack may need them by now.
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.filter((file) => {
@@ -140,7 +140,7 @@ export class PackedInstance {
     return pathWhen(choices.find((choice) => choice !== undefined) ?? enabled, filePath);
   }
 
-  /** Where a file of the pack lies, also if somebody has turned it on or off; nothing when it is gone. */
+  /** Where a file of the pack lies, even if it was turned on or off; undefined if it is gone. */
   find(filePath: string): string | undefined {
     return possiblePaths(filePath).find(
       (place) => !this.#spares.has(pathKey(place)) && existsSync(path.join(this.folder, place)),
@@ -148,8 +148,8 @@ export class PackedInstance {
   }
 
   /**
-   * Whether the very file of a pack was found lying there: the player has fetched it for the pack, or
-   * an installation broke off.
+   * Whether this exact file of a pack was found on disk: the player has downloaded it for the pack,
+   * or an earlier installation broke off.
    */
   isFound(filePath: string, { sha1 }: FileHashes): boolean {
     return this.playersItems.some(
@@ -161,14 +161,14 @@ export class PackedInstance {
     );
   }
 
-  /** A file that the version before has placed and that nobody has any more. */
+  /** Returns the old version's item of a lost file, if the instance still has the file. */
   findLost({ source, versionId }: LostFile): ContentItem | undefined {
     return this.packItems.find(
       (item) => item.source === source && item.versionId === versionId && this.find(item.filePath),
     );
   }
 
-  /** Whether the player has something that can stand in for a file that nobody has any more. */
+  /** Whether the player has something that can stand in for a file that can't be downloaded. */
   hasOwnVersion({
     source,
     projectId,
@@ -176,7 +176,7 @@ export class PackedInstance {
     path: filePath,
   }: Partial<LostFile & PackFile>): boolean {
     if (projectId && this.#standIns.has(`${source}:${projectId}`)) return true;
-    // What comes from elsewhere is only known by its name.
+    // A file from elsewhere can only be recognised by its name.
     return this.playersChoice.some(
       (item) =>
         item.name.toLowerCase() === name?.toLowerCase() ||
@@ -193,7 +193,7 @@ export class PackedInstance {
   #isWrittenByGame(filePath: string): boolean {
     const [start = '', ...rest] = filePath.split('/');
     if (rest.length === 0) return WRITTEN_BY_GAME.some((name) => this.#isSame(start, name));
-    // By names alone: a pack may have thousands of files in folders.
+    // Only names are compared, which needs no disk: a pack may have thousands of files in folders.
     return MAP_FOLDERS.some((folder) => isSamePath(start, folder));
   }
 
@@ -201,7 +201,7 @@ export class PackedInstance {
     return isSameFile(path.join(this.folder, a), path.join(this.folder, b));
   }
 
-  /** Of settings, which may be thousands, only those that somebody has turned on or off. */
+  /** Leaves out settings files that nobody has switched off: there may be thousands of them. */
   #placedOverrides(): PlacedFile[] {
     return this.oldOverrides.flatMap((filePath) => {
       const place = this.find(filePath);
@@ -211,11 +211,11 @@ export class PackedInstance {
     });
   }
 
-  /** A file that is on or off as the pack wants it is no choice. Without `packEnabled`, each is one. */
+  /** Returns `enabled` by name where it is not `packEnabled`: then the player has chosen it. */
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
-      // Also without the project, which may not be known yet for the file's next version.
+      // Names without the project are added, since the next version's project may not be known yet.
       const names = [ref, {}].flatMap((each) => this.#switchNamesOf(filePath, each));
       return names.map((name) => ({ name, choice }));
     });
@@ -226,8 +226,8 @@ export class PackedInstance {
   }
 
   /**
-   * The surest name first: the project with the file's name, without the version's digits. Another
-   * project may have a file of that name, and one project several files.
+   * Returns a file's names, the surest first: its project and file name together, without version
+   * digits. Another project may have a file of that name, and one project several files.
    */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);
@@ -250,7 +250,7 @@ export class PackedInstance {
   }
 }
 
-/** A power cut leaves empty files, and Windows some that are full of zeros. */
+/** A power cut can leave a file empty or, on Windows, full of zeros. */
 function isBlank(file: string): boolean {
   try {
     const descriptor = openSync(file, 'r');
@@ -262,7 +262,7 @@ function isBlank(file: string): boolean {
       closeSync(descriptor);
     }
   } catch {
-    // A file that can't be read may hold something, as a folder may.
+    // What can't be read, such as a folder, may hold something.
     return false;
   }
 }

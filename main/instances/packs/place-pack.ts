@@ -33,7 +33,7 @@ import { PackedInstance } from './packed-instance.ts';
 export interface PreparedPack {
   packFile: string;
   pack: Modpack;
-  /** As it was before. */
+  /** The instance as it was when the files were collected. */
   instance: PackedInstance;
   version: ResolvedVersion;
   files: PackFile[];
@@ -43,8 +43,8 @@ export interface PreparedPack {
 }
 
 /**
- * Makes an instance what the pack says. Until the change begins, the instance stays as it was; then
- * only the disk can make this fail.
+ * Puts a prepared pack into its instance. Until the change begins, the instance stays as it was;
+ * then only the disk can make this fail.
  */
 export function placePack(
   run: InstallRun,
@@ -54,7 +54,7 @@ export function placePack(
   const { instanceId, instanceDir, onProgress } = run;
   return withInstanceLock(instanceId, async () => {
     onProgress(phaseProgress('copying_overrides', 'Copying modpack files...'));
-    // The player may have switched something since the files were collected, or brought a world.
+    // During the download, the player may have switched a mod on or off, or added a world.
     const record = getInstanceManager().getInstance(instanceId)!;
     const manifest = await loadWithRenamedFiles(record);
     const instance = new PackedInstance(
@@ -72,7 +72,7 @@ export function placePack(
     });
     await assertLinksLead(prepared.folder, instanceDir);
     run.beginChange();
-    // First: if the power fails now, a repair goes on with this version of the pack.
+    // The record is saved first: after a power cut, a repair goes on with this version.
     updateRecord(request, prepared, manifest.modpackLink);
     const now = new Date().toISOString();
     const files = instance.choose(prepared.files);
@@ -88,7 +88,7 @@ export function placePack(
     }
     const content: ContentItem[] = [];
     for (const [i, filePath] of places.entries()) {
-      // Another file lies there. It is listed when the manifest is next compared with the disk.
+      // If another file lies there, it is listed when the manifest is next compared with the disk.
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
@@ -140,8 +140,8 @@ async function assertLinksLead(source: string, target: string): Promise<void> {
 }
 
 /**
- * The manifest for the time in which files are placed. If the power fails then, it tells which of them
- * are the pack's, and what its author has switched isn't taken for the player's choice.
+ * The manifest while files are being placed. After a power cut, it still tells which files are the
+ * pack's, and which of them were switched on or off by the player, not by the pack's author.
  */
 function whilePlacing(
   manifest: ContentManifest,
@@ -152,7 +152,7 @@ function whilePlacing(
   const next = new Map(content.map((item) => [contentKey(item.filePath), item.packEnabled]));
   const { oldOverrides } = instance;
   const old = new Set(oldOverrides);
-  // A file that was there may still be the player's.
+  // A file that was already there may be the player's own.
   const added = overrides.filter(({ filePath, isNew }) => {
     const before = switchedPath(filePath);
     return isNew || (old.has(before) && instance.find(before) === before);
@@ -204,8 +204,8 @@ function findReplacements(
 }
 
 /**
- * Whether the game may use a file by its name. What lies deeper is part of something unpacked, and may
- * be thousands of files.
+ * Whether the game's settings can list a file by its name. Files in subfolders are only parts of an
+ * unpacked resource pack or shader, and there may be thousands of them.
  */
 function isUsedByName({ filePath }: PlacedFile): boolean {
   const type = contentFolderType(filePath);
@@ -235,7 +235,7 @@ function linkTo(
     versionNumber,
     author,
     summary,
-    // A picture itself would swell the manifest, and is stored as the instance's icon.
+    // A data URL would swell the manifest. Its picture is already stored as the instance's icon.
     iconUrl: (iconUrl?.startsWith('data:') ? icon : iconUrl) ?? before?.iconUrl,
     installedAt: before?.installedAt ?? now,
     updatedAt: now,
@@ -260,7 +260,7 @@ function updateRecord(
   });
 }
 
-/** A pack from a file can't be looked up anywhere; another one may have been unlinked meanwhile. */
+/** A pack from a local file is never linked. The player may have unlinked any other pack. */
 function staysLinked(
   { localFilePath }: ModpackInstallRequest,
   before: ModpackLink | undefined,

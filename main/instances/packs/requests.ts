@@ -71,7 +71,7 @@ export function registerPackRequests(): void {
   });
 }
 
-/** Asks the player where to. */
+/** Exports an instance to a file that the player chooses. */
 async function exportTarnpack(
   window: PlatformWindow,
   id: string,
@@ -96,7 +96,7 @@ async function exportTarnpack(
       window,
     );
     if (!file) return failed('canceled');
-    // The player may have taken his time.
+    // The instance may have been deleted while the player chose the file.
     if (!getInstanceManager().getInstance(id)) return failed('not_found');
     const result = await withArrivalsLock(id, () => writeTarnpack(instance, file, options));
     const withheld = result.success ? await withheldFilesOf(file, instance) : [];
@@ -107,7 +107,7 @@ async function exportTarnpack(
   }
 }
 
-/** Server lists come from outside. */
+/** Checks the request, since its values come from a server list on the web. */
 function isServerModpackRequest(value: Partial<ServerModpackRequest> | undefined): boolean {
   const { platform, projectId } = value ?? {};
   return isContentPlatform(platform) && typeof projectId === 'string' && projectId !== '';

@@ -2,12 +2,12 @@ import type { PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
 /**
- * Switches on what mods in use can't do without: the tools that make packs call every library
- * optional.
+ * Switches on the optional mods that mods in use require: the tools that make packs mark every
+ * library as optional.
  */
 export function switchOnRequired(files: readonly PackFile[], instance: PackedInstance): PackFile[] {
   const mods = files.filter(({ contentType }) => contentType === 'mod');
-  // The player may have chosen an optional one.
+  // The player may have switched on an optional mod.
   const inUse = new Set(mods.filter((mod) => mod.enabled || instance.placeOf(mod) === mod.path));
   const players = instance.playersChoice.filter(
     ({ contentType, enabled }) => contentType === 'mod' && enabled,
@@ -18,9 +18,9 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
   for (const { type, projectId } of needs) {
     if (type !== 'required' || !projectId) continue;
     const copies = mods.filter((mod) => mod.projectId === projectId);
-    // The game refuses two of them.
+    // The game refuses to load two copies of a mod.
     if (copies.some((mod) => inUse.has(mod))) continue;
-    // Of mods that exclude each other, the author has chosen one.
+    // Where mods exclude each other, the pack's author has already chosen one.
     const missing = copies.find((mod) => mod.isOptional && !isExcluded(mod, inUse));
     if (!missing) continue;
     inUse.add(missing);
@@ -30,7 +30,7 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
   return files.map((file) => (required.has(file) ? { ...file, enabled: true } : file));
 }
 
-/** Many exclude only a single version, such as one with a fault. */
+/** Many mods exclude only a single version of another mod, such as one with a fault. */
 function isExcluded({ projectId, versionId }: PackFile, inUse: ReadonlySet<PackFile>): boolean {
   return [...inUse].some(({ version }) =>
     version?.dependencies.some(

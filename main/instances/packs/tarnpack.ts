@@ -42,9 +42,9 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 }
 
 /**
- * A pack may name any project for any file: that counts only if the platform has a file with this hash
- * there. The platform's other hashes then make sure that nothing else is downloaded. The pack's own
- * addresses are tried first; the file may have moved since.
+ * The project that a pack names for a file counts only if the platform has a file with this hash
+ * there. Then the download must also match the platform's other hashes. The pack's own addresses
+ * are tried first, then the platform's, since the file may have moved.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;

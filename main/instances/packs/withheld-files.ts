@@ -13,10 +13,10 @@ const PATIENCE_MS = 10_000;
 
 /**
  * The names of the mods that an importer of the pack must fetch from CurseForge's pages himself.
- * None while nobody can tell.
+ * Empty when they are unknown.
  */
 export async function withheldFilesOf(pack: string, instance: InstanceRecord): Promise<string[]> {
-  // Without a key the platform seems to have nothing.
+  // Without an API key, all of CurseForge's files would seem to be withheld.
   if (!getCurseforgeApiKey()) return [];
   const names = findWithheld(pack, instance).catch((error: unknown) => {
     log.warn(`What others can't download of ${pack} is unknown:`, errorMessage(error));

@@ -59,7 +59,7 @@ function fromStored(stored: StoredEntry): QuickplayEntry {
   return { ...stored, type, pinned: stored.pinnedIndex !== undefined };
 }
 
-/** For entries without a record of it. Addresses have points or colons; so may worlds. */
+/** Guesses a type that isn't stored. Addresses have points or colons, but a world's id may, too. */
 function typeFromId(id: string): QuickplayType {
   return /[.:]/.test(id) ? 'multiplayer' : 'singleplayer';
 }

@@ -62,7 +62,6 @@ export class QuickplayManager {
     this.#clock = options.clock ?? systemClock;
   }
 
-  /** Reads the lists, once. */
   initialize(): void {
     if (this.#isInitialized) return;
     this.#isInitialized = true;
@@ -74,7 +73,7 @@ export class QuickplayManager {
     return () => this.#listeners.delete(listener);
   }
 
-  /** The pinned ones in their order, then the others, the latest first. */
+  /** Returns the pinned entries in their order, then the others, the latest first. */
   getInstances(accountKey: string): QuickplayEntry[] {
     return (this.#lists.get(accountKey) ?? []).toSorted((a, b) => {
       if (a.pinned !== b.pinned) return a.pinned ? -1 : 1;
@@ -83,7 +82,7 @@ export class QuickplayManager {
     });
   }
 
-  /** Something was played just now. */
+  /** Notes that a world or server was played just now. */
   addOrUpdateInstance(
     accountKey: string,
     run: Omit<QuickplayRun, 'configId' | 'accountKey'> & EntryName,
@@ -116,7 +115,7 @@ export class QuickplayManager {
     this.#change(accountKey, name, (entry, entries) => entries.splice(entries.indexOf(entry), 1));
   }
 
-  /** A pinned one goes behind those that are pinned already. */
+  /** A newly pinned entry goes behind those that are pinned already. */
   setPinned(accountKey: string, name: EntryName, pinned: boolean): void {
     this.#change(accountKey, name, (entry, entries) => {
       entry.pinned = pinned;
@@ -139,7 +138,7 @@ export class QuickplayManager {
     });
   }
 
-  /** For a game that is about to start: it notes in the file what is played. */
+  /** Returns the path of the file in which a game that is about to start notes what is played. */
   async generatePerRunQuickplayFiles(
     instanceId: string,
     accountKey: string,
@@ -150,7 +149,7 @@ export class QuickplayManager {
     return { quickPlayPath: await beginQuickplayRun(runsDir, run, this.#clock.now()) };
   }
 
-  /** Takes over what the games that have ended noted. The account is for runs that name none. */
+  /** Adds to the lists what games have noted. `accountKey` is for runs that name no account. */
   async processCompletedQuickplayRuns(accountKey: string): Promise<void> {
     this.initialize();
     const { runsDir, isPlaying } = this.#options;
@@ -228,7 +227,7 @@ function findEntry(
   );
 }
 
-/** Without the oldest of those that aren't pinned, when there are too many. */
+/** Drops the oldest entries that aren't pinned if there are too many. */
 function withinLimit(entries: QuickplayEntry[]): QuickplayEntry[] {
   const pinned = entries.filter((entry) => entry.pinned).length;
   const kept = entries
@@ -256,15 +255,15 @@ export async function readQuickplayResults(): Promise<void> {
 export async function isGone(instanceId: string, world?: string): Promise<boolean> {
   const instances = getInstanceManager().getInstances();
   const instance = instances.find(({ id }) => id === instanceId);
-  // An empty list isn't loaded yet.
+  // If the list is empty, the instances aren't loaded yet.
   if (!instance) return instances.length > 0;
   if (world === undefined) return false;
   if (effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
   const saves = path.join(instance.directory, 'saves');
-  // The drive may be away, unless the instance was emptied: then it counts as never played.
+  // If an instance was played but has no such folder, its drive may be away.
   if (!(await statusOf(saves))) return lastPlayedOf(instance) === undefined;
   const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
-  // A link is there also while the drive of its world is away.
+  // `lstat` also finds a link to a world whose drive is away.
   return lstat(path.join(saves, world)).then(() => false, isMissing);
 }
 

@@ -32,7 +32,7 @@ export interface UnlistedServer {
   name: string;
 }
 
-/** What a run entered first. */
+/** The world or server that a run entered first. */
 export interface QuickplayRun {
   id: string;
   type: QuickplayType;
@@ -44,7 +44,7 @@ export interface QuickplayRun {
   accountKey?: string;
 }
 
-/** Makes the marker of a run and returns the path that its game gets. */
+/** Writes a run's marker. Returns the path of the file in which the game notes what is played. */
 export async function beginQuickplayRun(
   folder: string,
   run: Pick<QuickplayRunMarker, 'configId' | 'accountKey' | 'server'>,
@@ -69,8 +69,8 @@ export async function beginQuickplayRun(
 }
 
 /**
- * Takes in what games have noted. A marker whose game noted nothing goes too, unless that game
- * still plays.
+ * Passes what games have noted to `onRun`, and deletes their files. A marker whose game noted
+ * nothing is deleted too, unless that game still runs.
  */
 export async function collectQuickplayRuns(
   folder: string,

@@ -62,7 +62,7 @@ export function registerQuickplayRequests(): void {
   });
 }
 
-/** The page promises it, but a wrong one would make an entry that nothing can read. */
+/** Throws for an unknown type. Otherwise a request could find no entry, and silently do nothing. */
 function checkType(type: QuickplayType): void {
   if (!toQuickplayType(type)) throw new Error(`Invalid quickplay type: ${type}`);
 }

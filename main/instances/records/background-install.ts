@@ -6,7 +6,7 @@ import { broadcastToWindows } from '../../core/bridge.ts';
 
 const log = createLogger('Instances');
 
-/** Follows an installation for which nobody waits. The label says in the log what it is for. */
+/** Tells the windows if a background installation fails. `label` names it in the log. */
 export async function followInstall(
   label: string,
   { id, name }: InstanceRecord,

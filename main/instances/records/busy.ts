@@ -2,7 +2,7 @@ import { getGames } from '../../core/registry.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import { getInstaller } from './installer.ts';
 
-/** What keeps others from changing an instance. Whoever writes into its folder asks both first. */
+/** Checks to make before an instance is changed: they throw while it is in use. */
 
 export function assertNotPlaying(id: string): void {
   if (getGames().isLaunchingOrRunning(id)) {

@@ -18,7 +18,7 @@ export interface ChosenVersion {
     InstanceRecord,
     'versionId' | 'gameType' | 'minecraftVersion' | 'loaderVersion' | 'javaComponent'
   >;
-  /** It is made by running its loader's installer. */
+  /** Whether the version is made by running its loader's installer. */
   isInstallerBased: boolean;
   install: (target: InstallTarget) => Promise<InstallResult>;
 }
@@ -42,7 +42,7 @@ async function chooseDescribed(
     await versions.getVersionJson({ url, sha1, id }),
     versions,
   );
-  // A client of the player's own may have the same description as the game itself.
+  // The player's own client counts as custom even if its description looks like the plain game's.
   const gameType = isLocal && version.gameType === 'vanilla' ? 'custom' : version.gameType;
   const loader = isModded(entry)
     ? { minecraftVersion: gameVersionOf(entry) || id, loaderVersion: entry.loader }

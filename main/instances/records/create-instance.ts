@@ -60,11 +60,11 @@ export async function changeInstanceVersion(
   const record = tools.list.replace({
     ...old,
     ...version.fields,
-    // These were chosen for the old game or loader; the new one's own are right until somebody
-    // chooses again.
+    // Another game version or loader starts with its defaults, not with what was chosen for the
+    // old one.
     javaComponent: hasSameGame ? old.javaComponent : javaComponent,
     modLoaders: hasSameLoader ? old.modLoaders : undefined,
-    // Until the new version is there, also when its installation fails.
+    // False until the new version is there, also when its installation fails.
     installComplete: false,
   });
   // The mod updates that were found are for the old game or loader.
@@ -78,9 +78,9 @@ export async function changeInstanceVersion(
   return record;
 }
 
-/** Whether the player finds this version in a list again. Else it is put among his own clients. */
+/** Whether a version list has this version. If not, the caller adds it to the player's clients. */
 function isListed({ gameType, loaderVersion }: InstanceRecord): boolean {
-  // Without a loader version, it is a client of another launcher: no installer has made it here.
+  // A Forge client from another launcher has no loader version, and no list offers it.
   return isInstallerLoader(gameType) ? loaderVersion !== undefined : hasVersionSource(gameType);
 }
 

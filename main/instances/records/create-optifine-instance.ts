@@ -10,7 +10,7 @@ import { newRecord, type InstanceTools } from './instance-tools.ts';
 
 const log = createLogger('Instances');
 
-/** The installer may lie anywhere: a copy is kept. */
+/** The launcher keeps a copy of the installer, so the player may delete his file. */
 export interface OptifineInstanceRequest extends OptifineInstaller {
   name: string;
   icon?: string | undefined;

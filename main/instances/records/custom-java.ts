@@ -24,8 +24,8 @@ export function customJavaPath({ javaPath }: Pick<InstanceRecord, 'javaPath'>): 
 }
 
 /**
- * The Java executable that the player chose, unless it is too old for the game: it was chosen for an earlier
- * version then. It counts where it doesn't tell its own version, and where the game asks for Java 8.
+ * Returns the Java that the player chose, unless it is too old: then he chose it for an older game
+ * version. It is accepted if its version is unknown, or if the game needs only Java 8.
  */
 export function customJavaFor(
   instance: Pick<InstanceRecord, 'javaPath'>,

@@ -9,7 +9,7 @@ export const DEFAULT_INSTANCES = [
 
 export type DefaultInstanceId = (typeof DEFAULT_INSTANCES)[number]['id'];
 
-/** Its folder is made by the caller. */
+/** Returns only the record: the caller creates the folder. */
 export function createDefaultInstance(
   id: DefaultInstanceId,
   { directory, now }: { directory: string; now: Date },

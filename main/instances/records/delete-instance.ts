@@ -55,7 +55,7 @@ export async function deleteInstance(
         await renameFile(aside, folder);
         throw error;
       }
-      // The list can't be saved on a full disk before the files are gone.
+      // On a full disk, the list can't be saved until the files are deleted.
       await removeAll(aside);
       list.remove(id);
     }
@@ -107,7 +107,7 @@ export async function purgeInstanceData(id: string, tools: InstanceTools): Promi
 
 /**
  * Takes the folder away as a whole or not at all: an instance that stays must not lack files.
- * Returns its new place; none when there is no folder.
+ * Returns its new place; undefined if there is no folder.
  */
 async function putFolderAside(folder: string): Promise<string | undefined> {
   try {

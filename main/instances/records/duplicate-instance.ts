@@ -24,11 +24,11 @@ import { instanceNotFound, refusal, type InstanceTools } from './instance-tools.
 
 const log = createLogger('Instances');
 
-/** Folders and files that go together. */
+/** The folders and files of each group that the player can choose to copy. */
 const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
   mods: ['mods', 'config', 'kubejs', 'scripts', 'defaultconfigs', 'datapacks'],
   resourcepacks: ['resourcepacks', 'shaderpacks'],
-  // Maps go with their worlds: a new world would else get the map of an old one of the same name.
+  // Maps copied without their worlds would be shown for new worlds of the same name.
   worlds: ['saves', ...MAP_FOLDERS],
   screenshots: ['screenshots'],
   servers: SERVER_FILES,
@@ -56,7 +56,7 @@ export async function duplicateInstance(
   if (!isInstallComplete(source)) {
     throw refusal('Cannot duplicate an instance while it is installing');
   }
-  // Its copy would lack all that the player has asked for.
+  // If the source's folder is missing, the copy would lack all the files that the player asked for.
   refuseMissingFolder(source);
 
   const id = list.allocateId(options.name);
@@ -89,8 +89,8 @@ async function copyFiles(
 }
 
 /**
- * Copies the modpack's files outside of the groups' folders. All else there stays behind: mods keep maps
- * of worlds there, and much that they can make again.
+ * Copies the modpack's files outside of the groups' folders. Other files there aren't copied, such
+ * as maps of worlds, and data that mods can make again.
  */
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
@@ -138,7 +138,7 @@ function addCopy(
   return record;
 }
 
-/** What the manifest says of the copied files; nothing when it says nothing. */
+/** Returns what the manifest says of the copied files; undefined if it says nothing. */
 function keptManifest(
   { modpackLink, awayFromModpack, ...manifest }: ContentManifest,
   include: DuplicateOptions['include'],

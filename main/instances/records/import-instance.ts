@@ -22,7 +22,7 @@ import {
 
 const log = createLogger('Instances');
 
-/** Adds the instance; its game files are installed in the background. Never touches its folder. */
+/** Adds the instance and installs its game files in the background. The caller fills its folder. */
 export async function importCustomInstance(
   imported: InstanceImport,
   tools: InstanceTools,
@@ -117,7 +117,7 @@ export function findInstalledLoader(description: VersionJson): InstalledLoader |
     if (library.startsWith('net.neoforged:neoforge:')) {
       return { gameType: 'neoforge', loaderVersion: version };
     }
-    // The other libraries have versions that begin with the game's: "1.20.1-47.2.0".
+    // Versions of Forge and early NeoForge begin with the game's: "1.20.1-47.2.0".
     const loaderVersion = forgeLoaderVersion(version);
     if (/^net\.minecraftforge:(minecraft)?forge:/.test(library)) {
       return { gameType: 'forge', loaderVersion };
@@ -127,7 +127,6 @@ export function findInstalledLoader(description: VersionJson): InstalledLoader |
   return undefined;
 }
 
-/** What a modpack says of the instance that is made of it. */
 export interface ModpackRegistration extends Pick<
   InstanceRecord,
   | 'id'
@@ -152,7 +151,7 @@ export interface ModpackRegistration extends Pick<
   };
 }
 
-/** Adds the instance of a modpack, which its caller installs. */
+/** Adds a modpack's instance to the list. The caller then installs the pack. */
 export function registerModpackInstance(
   registration: ModpackRegistration,
   { list, now }: InstanceTools,

@@ -2,8 +2,8 @@ import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /**
- * Whether an installation has brought all that the instance plays with. A built-in instance plays
- * another version after each release: `versionId` names the one to ask about, else any one counts.
+ * Whether the instance's version is completely installed. A built-in instance plays a new version
+ * after each release: `versionId` says which one is meant. Without it, any installed one counts.
  */
 export function isInstallComplete(record: InstanceRecord, versionId?: string): boolean {
   if (!isDefaultInstance(record)) return record.installComplete !== false;

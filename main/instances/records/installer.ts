@@ -6,7 +6,7 @@ import type { LoaderInstallerInfo } from './loader-version.ts';
 
 export interface InstallTarget {
   instanceId: string;
-  /** Repairs: does again what can't be verified. */
+  /** Repairs the instance: files that can't be checked are downloaded or made again. */
   force?: boolean;
 }
 
@@ -15,21 +15,21 @@ export interface OptifineInstaller {
   installerJarPath: string;
 }
 
-/** What the records ask of the installations, which stand above them. */
+/** The methods of the installation manager that this folder uses without importing it. */
 export interface Installer {
   /** Whether a job of the instance waits or runs. */
   isInstalling(instanceId: string): boolean;
   /** Resolves when nothing writes into the instance's folder any more. */
   cancelAndWait(instanceId: string): Promise<void>;
-  /** A version whose description names all that it needs, as with Fabric-like loaders. */
+  /** Installs a version that needs no installer, such as the plain game or a Fabric-like loader. */
   installVanilla(
     target: InstallTarget,
     wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
   ): Promise<InstallResult>;
-  /** Forge or NeoForge. */
+  /** Installs Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
   installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;
-  /** Makes an instance of a modpack, or brings one to another version. */
+  /** Installs a modpack as a new instance, or into the instance that it already has. */
   installModpack(request: ModpackInstallRequest): Promise<InstallResult>;
 }
 

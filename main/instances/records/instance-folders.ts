@@ -1,7 +1,7 @@
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
-/** Takes a record, or the path of an instance's folder. */
+/** An instance's record, or the path of its folder. */
 type Instance = string | Pick<InstanceRecord, 'directory'>;
 
 function instanceDirOf(instance: Instance): string {
@@ -15,9 +15,9 @@ export const screenshotsDir = inside('screenshots');
 export const crashReportsDir = inside('crash-reports');
 /** Native libraries, one folder for each run. */
 export const binDir = inside('bin');
-/** Where a modpack is made ready before it takes its place: on the same volume, gone with the instance. */
+/** A modpack's files are prepared here, and then moved to their places in the instance. */
 export const modpackDir = inside('.modpack');
-/** The pack itself. That of an import stays until the instance is complete. */
+/** The modpack's own file. After an import it is kept until the instance is complete. */
 export const modpackFile = inside('.modpack/pack');
 
 function inside(name: string): (instance: Instance) => string {

@@ -20,7 +20,6 @@ export function slugifyInstanceName(name: string): string {
   return isReservedWindowsName(slug) ? `${slug}-instance` : slug;
 }
 
-/** The first free id for a name. */
 export function uniqueInstanceId(taken: ReadonlySet<string>, name: string): string {
   const base = slugifyInstanceName(name) || 'instance';
   let id = base;

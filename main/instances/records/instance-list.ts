@@ -24,7 +24,7 @@ export class InstanceList {
   readonly #handedOut = new Set<string>();
   readonly #beingEmptied = new Set<string>();
 
-  /** `onOthersChanges`: the list has taken over what others wrote, of which the pages don't know yet. */
+  /** `onOthersChanges` is called when the file had changes that this launcher didn't make. */
   constructor(storage: InstanceStorage, icons: IconStore, onOthersChanges = (): void => {}) {
     this.#storage = storage;
     this.#icons = icons;
@@ -36,7 +36,7 @@ export class InstanceList {
     this.#isLoaded = true;
   }
 
-  /** Each save does this by itself. */
+  /** Takes over what another computer or a restored backup has changed. Every save does so too. */
   takeOverOthersChanges(): void {
     if (!this.#isLoaded) return;
     this.#storage.whileLocked(() => {
@@ -54,12 +54,12 @@ export class InstanceList {
     return this.#records.find((record) => record.id === id) ?? null;
   }
 
-  /** For those who want to play, install or copy it: null while its files are being deleted. */
+  /** Null while an instance's files are being deleted, so that nobody plays or copies it. */
   getUsable(id: string): InstanceRecord | null {
     return this.#beingEmptied.has(id) ? null : this.get(id);
   }
 
-  /** Deletes files of an instance that nobody may use meanwhile. */
+  /** Deletes files of an instance. Until that is done, `getUsable` returns null for it. */
   async whileUnusable(id: string, deleteFiles: () => Promise<void>): Promise<void> {
     this.#beingEmptied.add(id);
     try {
@@ -69,21 +69,21 @@ export class InstanceList {
     }
   }
 
-  /** An id that nobody else gets, until it is released. */
+  /** Reserves a free id for a new instance, until it is released. */
   allocateId(name: unknown): string {
     const id = uniqueInstanceId(this.#takenIds(), typeof name === 'string' ? name : '');
     this.#handedOut.add(id);
     return id;
   }
 
-  /** For whoever has released an id and wants it back. Returns whether it was still free. */
+  /** Reserves a released id again. Returns whether it was still free. */
   reclaimId(id: string): boolean {
     if (this.#takenIds().has(id)) return false;
     this.#handedOut.add(id);
     return true;
   }
 
-  /** From now on the id is taken only if a record or a folder bears it. */
+  /** Makes an id free again, unless an instance or a folder has it by now. */
   releaseId(id: string): void {
     this.#handedOut.delete(id);
   }
@@ -93,7 +93,7 @@ export class InstanceList {
     if (this.get(record.id)) throw new Error(`Instance already exists: ${record.id}`);
     this.#save([...this.#records, record]);
     this.announce();
-    // Only now: nobody would ever remove the folder of an instance that couldn't be saved.
+    // The folder comes last: if saving fails, no folder is left behind.
     this.#storage.ensureInstanceDirectory(record.id);
     return this.get(record.id)!;
   }
@@ -109,7 +109,7 @@ export class InstanceList {
     this.announce();
   }
 
-  /** Puts right what was stored, icons inside the records too, without telling the pages. */
+  /** Corrects stored records, and moves icons in them to files. The pages are not told. */
   rewrite(change: (records: readonly InstanceRecord[]) => readonly InstanceRecord[]): void {
     const next = change(this.#records).map((record) => this.#withStoredIcon(record));
     const isSame =
@@ -119,7 +119,6 @@ export class InstanceList {
     this.#storage.whileLocked(() => this.#writeIfPossible(this.#withOthersChanges(next)));
   }
 
-  /** Repairs each record by itself. */
   rewriteEach(change: (record: InstanceRecord) => InstanceRecord): void {
     this.rewrite((records) => records.map(change));
   }
@@ -132,7 +131,7 @@ export class InstanceList {
     this.#storage.whileLocked(() => this.#write(this.#withOthersChanges(records)));
   }
 
-  /** What can't be saved holds for this run: a full disk must not keep the player from the library. */
+  /** If saving fails, keeps the records in memory: the library must open even on a full disk. */
   #writeIfPossible(records: readonly InstanceRecord[]): void {
     try {
       this.#write(records);
@@ -143,14 +142,14 @@ export class InstanceList {
   }
 
   #write(records: readonly InstanceRecord[]): void {
-    // A stranger's pack or folder may have given a record any value.
+    // An imported pack or folder may have put any value into a record.
     const next = records.map((record) => this.#withStoredIcon(readRecordFields(record)));
     this.#storage.save({ instances: next });
     this.#records = next;
   }
 
   #withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
-    // Nothing is known of what the file holds, so nothing may take its place.
+    // A save before the list is loaded would overwrite the instances in the file.
     if (!this.#isLoaded) throw new Error('The instance list has not been loaded');
     const next = this.#storage.withOthersChanges(records);
     if (next !== records) queueMicrotask(this.#onOthersChanges);

@@ -57,7 +57,7 @@ import {
 } from './repair-version.ts';
 import { repairStoredRecords } from './stored-records.ts';
 
-/** Nobody can change these of a built-in instance: they are the same in every library. */
+/** Fields of a built-in instance that can't be changed: they are the same in every library. */
 const FIXED_FOR_DEFAULTS = [
   'name',
   'icon',
@@ -114,8 +114,8 @@ export class InstanceManager {
   }
 
   /**
-   * For the moment when the player comes back to the launcher, perhaps after putting a library back or
-   * playing at another computer that shares the data folder.
+   * Called when the player comes back to the launcher, perhaps after restoring a backup or playing
+   * at another computer that shares the data folder.
    */
   async takeOverOthersChanges(): Promise<void> {
     // A drive that sleeps or doesn't answer would hold up the whole program.
@@ -127,22 +127,22 @@ export class InstanceManager {
     return [...this.#list.records];
   }
 
-  /** Nothing for one that is being deleted. */
+  /** Null while the instance's files are being deleted. */
   getInstance(id: string): InstanceRecord | null {
     return this.#list.getUsable(id);
   }
 
-  /** An id for an instance that somebody is about to make. Nobody else gets the same one. */
+  /** Reserves an id for a new instance, so that no other instance gets the same one. */
   allocateInstanceId(name: string): string {
     return this.#list.allocateId(name);
   }
 
-  /** For another attempt at an instance whose id was released. Returns whether it was still free. */
+  /** Reserves a released id again. Returns whether it was still free. */
   reclaimInstanceId(id: string): boolean {
     return this.#list.reclaimId(id);
   }
 
-  /** The instance was made, or won't be. */
+  /** Ends the reservation of an id: the instance was made, or won't be. */
   releaseInstanceId(id: string): void {
     this.#list.releaseId(id);
   }
@@ -167,7 +167,7 @@ export class InstanceManager {
     return registerModpackInstance(registration, this.#tools);
   }
 
-  /** A field that is present without a value is removed. */
+  /** Fields that the patch sets to null or undefined are removed. */
   updateInstance(id: string, patch: InstancePatch): InstanceRecord {
     const old = this.#list.get(id);
     if (!old) throw instanceNotFound(id);
@@ -193,15 +193,15 @@ export class InstanceManager {
     this.#forgetSessions(id);
   }
 
-  /** The game of an instance has started. */
+  /** Called when an instance's game has started. */
   updateLastPlayed(id: string): void {
     const record = this.#list.get(id);
     if (record) this.#list.replace({ ...record, lastPlayed: this.#tools.now().toISOString() });
   }
 
-  /** The game of an instance has ended. */
+  /** Called when an instance's game has ended. */
   recordSession(id: string, start: Date, seconds: number): void {
-    // The time that was played elsewhere counts as well.
+    // Another computer may have added play time to the file, which must not be lost.
     this.#list.takeOverOthersChanges();
     const record = this.#list.get(id);
     if (!record || seconds * 1000 > LONGEST_SESSION_MS) return;
@@ -259,7 +259,7 @@ export class InstanceManager {
     return this.#storage.getInstanceDirectory(id);
   }
 
-  /** For an instance that begins with files: it comes with all of them or not at all. */
+  /** Adds an instance together with its first files: with all of them or not at all. */
   addFilledInstance<T, R>(id: string, instance: FilledInstance<T, R>): Promise<R> {
     return this.#storage.addFilledInstance(id, instance);
   }
@@ -304,7 +304,6 @@ export class InstanceManager {
   }
 }
 
-/** The manager of the instances in the data folder. */
 export function createInstanceManager(options: { clock?: Clock } = {}): InstanceManager {
   return new InstanceManager({
     storage: new InstanceStorage({
@@ -325,7 +324,7 @@ export const [getInstanceManager, registerInstanceManager] =
   replaceableService(createInstanceManager);
 provideInstances(getInstanceManager);
 
-/** For work that needs no window: while all are hidden, none has had the instances loaded. */
+/** Loads the instances for work without a window. Otherwise they are loaded when a page asks. */
 export async function loadInstances(): Promise<InstanceManager> {
   await waitForDataDirReady();
   const instances = getInstanceManager();

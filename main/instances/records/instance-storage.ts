@@ -29,7 +29,7 @@ export interface InstancesFile {
 }
 
 interface StoredFile {
-  /** Earlier files have none. */
+  /** Missing in the files of earlier launchers, which count as format 1. */
   format?: unknown;
   instances: unknown[];
 }
@@ -77,14 +77,14 @@ export class InstanceStorage {
     return { instances };
   }
 
-  /** For taking over others' changes and then saving: no other launcher saves in between. */
+  /** Keeps other launchers from saving while `task` reads the file and saves it. */
   whileLocked(task: () => void): void {
     withLockFile(this.#file, task);
   }
 
   /**
-   * The records with what others have written into the file since: a second computer that shares the
-   * data folder, or the player, who has put a library back. The records themselves when that is nothing.
+   * Returns the records with others' changes from the file: those of a second computer that shares
+   * the data folder, or of a restored backup. Without any, returns `records` itself.
    */
   withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
     const read = readJsonWithBackup(this.#file, isInstancesFile);
@@ -130,8 +130,8 @@ export class InstanceStorage {
   }
 
   /**
-   * For an instance that begins with files. Its folder gets its place when it is filled, and goes
-   * again when the instance can't be registered. If the program ends before, nothing stays.
+   * Adds an instance together with its first files. Its folder appears when `fill` is done, and is
+   * deleted if `register` fails. If the program ends during `fill`, nothing stays.
    */
   async addFilledInstance<T, R>(id: string, { fill, register }: FilledInstance<T, R>): Promise<R> {
     const directory = this.getInstanceDirectory(id);
@@ -166,9 +166,9 @@ export class InstanceStorage {
 
   #readRecords({ format, instances }: StoredFile): InstanceRecord[] {
     const formatThere = typeof format === 'number' ? format : 1;
-    // A higher format stays: a newer launcher would else repeat what it must do only once.
+    // A higher format number is kept: otherwise a newer launcher would convert the records again.
     this.#format = Math.max(this.#format, formatThere);
-    // Two records can't share a folder, and no page could tell them apart.
+    // Of records with the same id, only the first is used: they would share a folder.
     const usable = uniqueBy(instances.filter(isUsable), ({ id }) => id);
     if (usable.length < instances.length) {
       this.#holdsUnread = true;
@@ -176,13 +176,13 @@ export class InstanceStorage {
     }
     const records = usable.map((record) => ({
       ...readRecordFields(record),
-      // Each computer has its own, and the data folder may have moved.
+      // The stored path may be another computer's, or from before the data folder was moved.
       directory: this.getInstanceDirectory(record.id),
     }));
     return formatThere < 2 ? records.map(withoutOldJava) : records;
   }
 
-  /** In doubt yes: the folder, or that of all instances, may lie on a drive that is gone. */
+  /** Whether an instance has a folder. True if unknown, such as when its drive is missing. */
   #hasFolder(id: string): boolean {
     try {
       lstatSync(this.getInstanceDirectory(id));
@@ -192,7 +192,7 @@ export class InstanceStorage {
     }
   }
 
-  /** Somebody may still rescue the list by hand. Fails when the files can't be kept. */
+  /** Renames the files before a save overwrites them: somebody may rescue the list by hand. */
   #keepDamaged(): void {
     for (const file of [this.#file, backupPath(this.#file)]) {
       if (!existsSync(file)) continue;
@@ -211,7 +211,7 @@ function isUsable(record: unknown): record is InstanceRecord {
   return isJsonObject(record) && isInstanceId(record.id);
 }
 
-/** In earlier files Babric has the game's own Java, which nobody chose and its mods don't run in. */
+/** Removes the Java that earlier launchers stored for Babric: it is too old for Babric's mods. */
 function withoutOldJava(record: InstanceRecord): InstanceRecord {
   const { javaComponent, ...rest } = record;
   const isOld = record.gameType === 'babric' && javaComponent === DEFAULT_JAVA_VERSION.component;

@@ -5,7 +5,7 @@ import type { VersionResolver } from '../../gamefiles/versions/version-resolver.
 import type { InstanceList } from './instance-list.ts';
 import type { InstanceStorage } from './instance-storage.ts';
 
-/** What the jobs of the instance manager work with. */
+/** What `InstanceManager` passes to the functions of this folder. */
 export interface InstanceTools {
   list: InstanceList;
   storage: InstanceStorage;
@@ -18,12 +18,11 @@ export function instanceNotFound(id: string): VersionManagerError {
   return refusal(`Instance not found: ${id}`);
 }
 
-/** Said of an instance that is missing, or for which a job isn't meant. */
+/** Returns the error for an instance that is missing, or doesn't allow what was asked. */
 export function refusal(message: string): VersionManagerError {
   return new VersionManagerError('INSTANCE_NOT_FOUND', message);
 }
 
-/** What every new instance begins with. */
 export function newRecord<T extends Partial<InstanceRecord>>(fields: T, now: Date) {
   const time = now.toISOString();
   return { ...fields, createdAt: time, lastPlayed: time, playTime: 0, sessionCount: 0 };

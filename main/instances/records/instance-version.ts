@@ -14,7 +14,7 @@ import { javaArchitecture } from './java-architecture.ts';
 
 const log = createLogger('Instances/Version');
 
-/** The player waits for the game; a list of yesterday names a version that can be played. */
+/** How long to wait for the list of game versions. After that, the stored list is used. */
 const PATIENCE_MS = 3000;
 
 /** The stored description of an instance's version; a built-in instance has none of its own. */
@@ -50,7 +50,7 @@ export async function resolveInstanceVersion(
   return gameArch ? resolver.resolve(version, versions, { gameArch }) : resolved;
 }
 
-/** What a launch starts: for a built-in instance, the version that was last installed, if any. */
+/** Returns the version to launch. A built-in instance that has none installed plays the newest. */
 export async function resolvePlayedVersion(
   id: string,
   tools: InstanceTools,
@@ -61,7 +61,7 @@ export async function resolvePlayedVersion(
     : resolveInstanceVersion(id, tools);
 }
 
-/** Without an id, the newest version. Nothing when the list doesn't have it. */
+/** Without `versionId`, returns the newest version. Null if the list of versions lacks it. */
 export async function resolveBuiltIn(
   record: InstanceRecord,
   { versions, resolver }: InstanceTools,
@@ -74,8 +74,8 @@ export async function resolveBuiltIn(
 }
 
 /**
- * What a built-in instance plays now: the newest version, or the one that it has while that can't be
- * installed. Null for other instances, and when nobody knows the newest one.
+ * Returns the version that a built-in instance plays now: the newest, or the installed one while
+ * the newest can't be installed. Null for other instances, and when the newest version is unknown.
  */
 export async function getDefaultInstanceVersionId(
   id: string,
@@ -103,7 +103,7 @@ export async function getNewestVersionId(
   }
 }
 
-/** The game version that content has to fit; null if a built-in instance's is unknown. */
+/** Returns the game version that mods and other content must fit. Null if it is unknown. */
 export async function getGameVersion(id: string, tools: InstanceTools): Promise<string | null> {
   const record = tools.list.get(id);
   if (!record) return null;
@@ -112,7 +112,7 @@ export async function getGameVersion(id: string, tools: InstanceTools): Promise<
     : record.minecraftVersion;
 }
 
-/** Of a built-in instance. There is no entry when the list contradicts itself. */
+/** Returns the newest version for a built-in instance. `entry` is undefined if it isn't listed. */
 export function newestVersion(
   { type }: InstanceRecord,
   manifest: VersionManifest,
@@ -126,7 +126,7 @@ async function gameArchOf(
   record: InstanceRecord,
   version: ResolvedVersion,
 ): Promise<string | undefined> {
-  // Only asked on a Mac: a path on a drive that is gone could keep every page waiting.
+  // Only a Mac needs this. Elsewhere it is skipped: a Java on a missing drive can block all pages.
   const executable = platformInfo.isMacOS && customJavaFor(record, version);
   return executable ? javaArchitecture(executable) : undefined;
 }

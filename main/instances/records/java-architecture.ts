@@ -3,16 +3,16 @@ import { open, stat } from 'node:fs/promises';
 const HEADER_BYTES = 4096;
 
 const FAT = new Map([
-  // Bytes for each architecture that a universal program holds.
+  // The first 4 bytes of a universal program, and how many bytes each architecture's entry has.
   [0xcafebabe, 20],
   [0xcafebabf, 32],
 ]);
 const FAT_START = 8;
 
-/** By path, for as long as the file isn't changed. */
+/** The architectures found so far, by path. One counts only while its file is unchanged. */
 const known = new Map<string, { mtimeMs: number; arch: string | undefined }>();
 
-/** What a Java program of macOS runs as: "arm64", "x64", or undefined when it doesn't say. */
+/** Returns for which processor a Mac's Java is built: "arm64", "x64", or undefined if unknown. */
 export async function javaArchitecture(executable: string): Promise<string | undefined> {
   try {
     const { mtimeMs } = await stat(executable);

@@ -9,7 +9,7 @@ import type { InstanceTools } from './instance-tools.ts';
 
 /** Another instance has a link to files that would be deleted with this one. */
 export class LinkedFilesError extends VersionManagerError {
-  /** The name of the other one. */
+  /** The name of the instance that has the link. */
   readonly linkedFrom: string;
 
   constructor(id: string, linkedFrom: string) {
@@ -18,16 +18,16 @@ export class LinkedFilesError extends VersionManagerError {
   }
 }
 
-/** For a drive that has to wake up. If it stays silent, the instance can be deleted all the same. */
+/** How long to wait for a drive to wake up. If it doesn't answer, the instance can be deleted. */
 const PATIENCE_MS = 10_000;
 
 /**
- * For whoever is about to delete the files of an instance: fails when another one has some of them by
- * a link, such as the worlds that both play. Of an instance whose folder is itself a link, only
- * that link is deleted.
+ * Called before an instance's files are deleted. Fails if another instance has links to them, such
+ * as to worlds that both play. If the instance's folder is itself a link, only that link is
+ * deleted, and the files behind it don't count.
  */
 export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
-  // If the folder of all instances is itself a link, other links may name it, or the place it leads to.
+  // If the folder of all instances is itself a link, other links may name it or its target.
   const parents = [
     storage.getInstancesDirectory(),
     await realPlace(storage.getInstancesDirectory()),
@@ -43,13 +43,13 @@ export async function assertNotLinked(id: string, { list, storage }: InstanceToo
   await Promise.all(list.records.filter((record) => record.id !== id).map(check));
 }
 
-/** Adds where an instance lies, and where the links in it and among its worlds lead. */
+/** Adds to `places` the instance's real folder, and the targets of links in it and in "saves". */
 async function findPlaces(instance: string, places: string[]): Promise<void> {
   // A relative link starts from where its folder really lies.
   const real = await realPlace(instance);
   places.push(real);
   for (const folder of [real, path.join(real, 'saves')]) {
-    // Of links only their text is read: a drive behind one may be away, or never answer.
+    // Reads the links' text only: a drive to which they lead may be missing, or never answer.
     const isFolder = (await lstat(folder).catch(() => undefined))?.isDirectory();
     const entries = isFolder ? await readdir(folder, { withFileTypes: true }).catch(() => []) : [];
     for (const link of entries.filter((entry) => entry.isSymbolicLink())) {
@@ -59,7 +59,7 @@ async function findPlaces(instance: string, places: string[]): Promise<void> {
   }
 }
 
-/** Some links of Windows have the long form of a path. */
+/** Some links on Windows hold the long form of a path, such as "\\?\C:\Games". */
 function leadsInto(place: string, folder: string): boolean {
   return isInsidePath(path.toNamespacedPath(place), path.toNamespacedPath(folder));
 }

@@ -12,7 +12,7 @@ import {
 
 const LOADER_LIBRARIES = ['net.fabricmc:fabric-loader:', 'org.quiltmc:quilt-loader:'];
 
-/** The version of the Fabric-like loader that a version brings along. */
+/** Returns the version of the Fabric or Quilt loader that is among the libraries. */
 export function readLoaderVersionFromVersionJson({
   libraries = [],
 }: {
@@ -24,7 +24,7 @@ export function readLoaderVersionFromVersionJson({
   return (loader && mavenVersion(loader.name)) || undefined;
 }
 
-/** Of a version on this machine, which may have its loader from one that it extends. */
+/** Returns the loader version of a stored version, or of a version that it extends. */
 export async function readLoaderVersion(
   versionId: string,
   versions: VersionCache,
@@ -38,9 +38,9 @@ export async function readLoaderVersion(
 }
 
 /**
- * The game version for which a version on this machine was made: the one at the end of what it
- * extends. For a client of the player's own without a loader nobody knows it: then this returns the
- * client's own id.
+ * Returns the game version on which a stored version builds: the last one in the chain of versions
+ * that it extends. For the player's own client without a loader, it is unknown: then this returns
+ * the client's own id.
  */
 export async function readGameVersion(
   versionId: string,
@@ -61,14 +61,13 @@ export interface LoaderChoice {
   loaderVersion: string;
 }
 
-/** With what its installation needs. */
 export interface LoaderInstallerInfo extends LoaderChoice {
   installerUrl: string;
   /** The build's version in its Maven repository. */
   rawLoaderVersion: string;
 }
 
-/** Without the network the list of yesterday serves. */
+/** Finds a build's installer. Without the network, the stored list of builds is used. */
 export async function resolveLoaderInstaller(
   { gameType, mcVersion, loaderVersion }: LoaderChoice,
   cache: VersionCache,

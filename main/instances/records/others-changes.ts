@@ -5,7 +5,7 @@ import { withoutEmptyFields } from './record-fields.ts';
 type Records = readonly InstanceRecord[];
 type Field = keyof InstanceRecord;
 
-/** A three-way merge of the list's states. */
+/** The three states of the list that are merged. */
 interface States {
   /** What the file held when it was last read or written here. */
   known: Records;
@@ -15,8 +15,8 @@ interface States {
 }
 
 /**
- * `ours` with what others have changed in the file, field by field; `ours` itself when that is nothing.
- * Where both have changed something, ours stays. An instance that is missing there goes only if it is
+ * Returns `ours` with the fields that others have changed in the file; without any, `ours` itself.
+ * If both have changed a field, ours stays. An instance that the file lacks is removed if it is
  * unchanged here, its folder is gone, and it isn't built in. Otherwise it is written there again.
  */
 export function takeOverChanges(
@@ -39,7 +39,7 @@ export function takeOverChanges(
   const kept = ours
     .filter((record) => !isRemoved(record))
     .map((record) => withChanges(record, before.get(record.id), there.get(record.id)));
-  // An instance that was known, and is missing in `ours`, was deleted here.
+  // Instances that were deleted here are still in `known`, so they aren't added again.
   const added = theirs.filter(({ id }) => !before.has(id) && !here.has(id));
   const next = [...kept, ...added];
   const isSame = next.length === ours.length && next.every((record, i) => record === ours[i]);
@@ -64,7 +64,7 @@ function withChanges(
 
 function changedFields(before: InstanceRecord, after: InstanceRecord): Field[] {
   const fields = new Set([...Object.keys(before), ...Object.keys(after)] as Field[]);
-  // As text, since the file knows no fields without a value.
+  // Compared as JSON, since some values are lists or objects.
   return [...fields].filter(
     (field) => JSON.stringify(before[field]) !== JSON.stringify(after[field]),
   );

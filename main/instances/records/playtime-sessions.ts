@@ -14,7 +14,7 @@ const log = createLogger('Instances/Playtime');
 const VERSION = 1;
 const DAY_MS = 86_400_000;
 const RETENTION_MS = 14 * DAY_MS;
-/** A longer session only seems so: the clock was set meanwhile. */
+/** No session is really longer than this: if it seems so, the clock was changed meanwhile. */
 export const LONGEST_SESSION_MS = 30 * DAY_MS;
 const MAX_SESSIONS = 5000;
 
@@ -40,7 +40,7 @@ export class PlaytimeSessionStore {
     this.#load();
   }
 
-  /** Takes over what a second computer, or a library that was put back, has brought into the file. */
+  /** Takes over what a second computer or a restored backup has brought into the file. */
   refresh(): void {
     if (!this.#isAhead) this.#load({ isRefresh: true });
   }
@@ -71,7 +71,7 @@ export class PlaytimeSessionStore {
     });
   }
 
-  /** Takes over figures of earlier launchers; the larger one of a day counts. */
+  /** Takes over the times that earlier launchers stored. For each day, the longer time counts. */
   absorbLegacyDays(secondsByDay: Readonly<Record<string, number>>): void {
     this.#change(() => {
       const news = Object.entries(secondsByDay).filter(
@@ -99,7 +99,7 @@ export class PlaytimeSessionStore {
       return;
     }
     if (read.source === 'backup') {
-      // It is older than what is known already.
+      // The backup is older than what is known already.
       if (isRefresh) return;
       log.warn('playtime-sessions.json was unreadable; restored from .bak backup');
     }

@@ -23,7 +23,7 @@ const TEXTS: Fields = [
   'postExitCommand',
 ];
 
-/** What all code that uses the fields relies on. */
+/** Checks for the values of fields. A value that fails its check is dropped. */
 const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
   [TEXTS, isText],
   [['memoryMax'], Number.isFinite],
@@ -34,8 +34,8 @@ const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
 ];
 
 /**
- * A record without values that nobody could use: one of them would keep pages from showing any
- * instance. What can't be missing gets a substitute; a wrong version can be changed by the player.
+ * Returns the record without broken values: one of them would keep pages from showing any instance.
+ * Fields that can't be missing get a substitute.
  */
 export function readRecordFields(stored: InstanceRecord): InstanceRecord {
   const record: Partial<InstanceRecord> = withoutEmptyFields(stored);
@@ -56,13 +56,12 @@ export function readRecordFields(stored: InstanceRecord): InstanceRecord {
   };
 }
 
-/** A field without a value is left out, in the file as for the pages. */
 export function withoutEmptyFields(record: InstanceRecord): InstanceRecord {
   const fields = Object.entries(record).filter(([, value]) => value != null);
   return Object.fromEntries(fields) as unknown as InstanceRecord;
 }
 
-/** Lists within lists can be too deep to be sent to a page. */
+/** Whether this is an object without objects in it: deeply nested ones can't be sent to a page. */
 function isFlat(value: unknown): value is Record<string, unknown> {
   return (
     isJsonObject(value) &&

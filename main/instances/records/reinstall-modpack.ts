@@ -9,7 +9,7 @@ import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 
-/** For a platform's answer: until the job begins, there is nothing that the player could cancel. */
+/** How long to wait for a platform: until the installation begins, the player can't cancel. */
 const PATIENCE_MS = 5000;
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
@@ -39,9 +39,9 @@ export function isFromPlatform(info: ModpackInfo | undefined): info is PlatformP
 
 type PlatformPack = ModpackInfo & { source: ContentPlatform };
 
-/** Whether the platform says that it no longer has this version of a pack; false without an answer. */
+/** Whether the platform no longer has this version of a pack. False if it doesn't answer. */
 export async function isPackGone({ source, versionId }: PlatformPack): Promise<boolean> {
-  // Without a key the platform seems to have nothing.
+  // Without an API key, `findVersion` finds nothing, even if the pack is still there.
   if (source === 'curseforge' && !getCurseforgeApiKey()) return false;
   const platform = getContentPlatforms()[source];
   const asking = platform.findVersion(versionId).then(

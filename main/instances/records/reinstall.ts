@@ -14,9 +14,8 @@ import { resolveLoaderInstaller } from './loader-version.ts';
 import { isFromPlatform, isPackGone, reinstallModpack, resumeImport } from './reinstall-modpack.ts';
 
 /**
- * Installs an instance again whose version is made on this machine: by a pack, by the installer of
- * its loader or by OptiFine. Returns nothing for the others, whose versions have descriptions that
- * can be fetched.
+ * Installs an instance again from its modpack, or with the installer of its loader or OptiFine.
+ * Returns undefined if it needs neither: its version's description is then enough to install it.
  */
 export async function reinstallByKind(
   record: InstanceRecord,
@@ -49,7 +48,7 @@ export async function reinstallByKind(
     return await getInstaller().installModded(target, installer);
   } catch (error) {
     const isUnlisted = error instanceof VersionManagerError && error.code === 'VERSION_NOT_FOUND';
-    // What the installer has made can be repaired without it.
+    // Even if the loader is no longer listed, its stored version can be repaired.
     if (isUnlisted && isComplete && (await versions.readStoredVersion(versionId))) return undefined;
     throw error;
   }

@@ -20,8 +20,8 @@ const log = createLogger('Instances/Version');
 export type VersionRepair = { repaired: true } | { repaired: false; reason: string };
 
 /**
- * Rebuilds the version data of an instance in the way that fits its kind. What is stored stays
- * until there is something better. Never fails.
+ * Rebuilds the version data of an instance in the way that fits its kind. The stored data stays
+ * until the new data is ready. Never throws: the result says why a repair failed.
  */
 export async function repairVersionManifest(
   id: string,
@@ -42,8 +42,8 @@ export async function repairVersionManifest(
 }
 
 /**
- * What an installation installs. A description that is missing or can't be used is fetched first;
- * one that a pack or a loader's installer makes isn't. Fails with the reason.
+ * Returns the version to install for an instance. Fetches its description if the stored one is
+ * missing or broken. Fails if it can't be fetched, such as one that a loader's installer makes.
  */
 export async function findVersionToInstall(
   id: string,
@@ -57,7 +57,7 @@ export async function findVersionToInstall(
     const version = await resolve();
     if (version) return version;
   } catch (error) {
-    // A service that can't be reached would only be asked in vain once more.
+    // Trying again would fail too: the service can't be reached.
     if (isFetchFailure(error)) throw error;
     log.warn(`The version of ${id} could not be resolved:`, errorMessage(error));
   }
@@ -108,8 +108,8 @@ async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceT
 }
 
 /**
- * A loader's version that the player has put there himself may hold more than the loader's own
- * description. It stays if it can be used once the game that it builds on is mended.
+ * Whether a loader version that the player added himself can be used, perhaps after fetching its
+ * game version again. It is then kept: it may hold more than the loader's own description.
  */
 async function isOwnVersionSound(
   { versionId, gameType }: InstanceRecord,
@@ -161,7 +161,7 @@ async function fetchLoaderProfile(record: InstanceRecord, tools: InstanceTools) 
   );
 }
 
-/** The game's own description, which a loader builds on, is stored as well, and may be damaged. */
+/** Fetches the game version on which a loader builds: its stored description may be damaged. */
 async function fetchParentAgain({ inheritsFrom = '' }: VersionJson, versions: VersionCache) {
   const source = await versions.findGameVersion(inheritsFrom);
   if (!source) throw notListed(inheritsFrom);

@@ -41,8 +41,8 @@ interface Services {
 }
 
 /**
- * Brings stored records into their present form, at the start and when others have written some. A
- * failed step doesn't stop the others.
+ * Brings stored records into their present form. Called when the list is loaded, and after taking
+ * over others' changes. A failed step doesn't stop the next ones.
  */
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [
@@ -97,7 +97,7 @@ async function correctEach(
   });
 }
 
-/** Tells the game's own versions from clients that the player put there. */
+/** Sets the game type: "vanilla" for the game's versions, "custom" for the player's own clients. */
 async function reconcileCustomGameTypes({ list, versions }: Services): Promise<void> {
   let gameVersions: Promise<ReadonlySet<string>> | undefined;
   await correctEach(list, async (record) => {
@@ -106,7 +106,7 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
     const version = await versions.readStoredVersion(versionId);
     if (!version) return undefined;
     const known = await (gameVersions ??= storedGameVersions(versions));
-    // A player's copy under another name is his own client, whatever its description says.
+    // A game version that the player copied under another name counts as his own client.
     const isPlain = version.id === versionId && isPlainVanilla(version, known);
     if (isPlain && !isVersionManaged(versionId)) {
       markVersionManaged(versionId);
@@ -125,7 +125,7 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
   });
 }
 
-/** Earlier launchers called a client with OptiFine "optifine" even where it runs on a mod loader. */
+/** Earlier launchers called a client with OptiFine "optifine" even if it runs on a mod loader. */
 function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
   return correctEach(list, async ({ gameType, versionId }) => {
     if (gameType !== 'optifine') return undefined;
@@ -139,8 +139,8 @@ function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
 }
 
 /**
- * For a loader's version that the player has put there himself, earlier launchers stored its own name
- * as the game version. No mod is made for that.
+ * If the player had added a loader version himself, earlier launchers stored its name as the game
+ * version, and no mods were found for it.
  */
 function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
   return correctEach(list, async ({ gameType, versionId, minecraftVersion }) => {
@@ -188,7 +188,7 @@ function isPlainVanilla(
   return !broughtBy && !jarMods && !inheritsFrom && gameVersions.has(id);
 }
 
-/** Without a list that was once fetched, no version counts as the game's own. */
+/** Returns the ids of the game's own versions: none if their list was never fetched. */
 async function storedGameVersions(versions: VersionCache): Promise<ReadonlySet<string>> {
   const manifest = await versions.readStoredManifest();
   return new Set(manifest?.versions.map(({ id }) => id));
@@ -202,7 +202,7 @@ function reconcileCustomInstanceVersions({ list }: Services): Promise<void> {
   });
 }
 
-/** A pack from a file can't be looked up anywhere. */
+/** Removes `modpackInfo` if the pack came from a file: it can't be looked up on any platform. */
 function reconcileUnlinkedModpackInstances({ list }: Services): void {
   list.rewriteEach((record) => {
     const { modpackInfo, ...rest } = record;
@@ -230,7 +230,7 @@ async function newestOnDisk(
   for (const entry of newestFirst) {
     if (type === 'latest-release' && entry.type !== 'release') continue;
     const version = await versions.readStoredVersion(entry.id);
-    // A description that makes no sense was never played.
+    // A version whose description makes no sense can't have been played.
     const resolved = version && (await resolver.resolve(version, versions).catch(() => undefined));
     if (!resolved) continue;
     await bringBackOwnFiles(resolved);
@@ -240,7 +240,7 @@ async function newestOnDisk(
 }
 
 function ensureDefaultInstances({ list, storage, now }: Services): void {
-  // One time for both: the navigation would show the later one first.
+  // Both instances get the same time. Otherwise the navigation would show the later one first.
   const time = now();
   for (const { id, icon } of DEFAULT_INSTANCES) {
     const directory = storage.getInstanceDirectory(id);

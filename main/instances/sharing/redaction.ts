@@ -18,7 +18,7 @@ export const REDACTION_TOKENS = {
 /** Shorter values would be found everywhere. */
 const MIN_LENGTH = 3;
 
-/** What names a player, and opens the account. */
+/** The names, ids and tokens of an account that must not be shared. */
 export interface RedactionAccount extends Partial<
   Pick<AccountSummary, 'username' | 'uuid' | 'profile'>
 > {
@@ -26,7 +26,7 @@ export interface RedactionAccount extends Partial<
   tokens?: (string | null)[];
 }
 
-/** Of all who signed in here: the log may be of a game that another one has played. */
+/** Returns all accounts, not only the active one: a log may be from another player's game. */
 export function accountSnapshots(): RedactionAccount[] {
   try {
     const accounts = getAccountManager();
@@ -44,8 +44,8 @@ export function accountSnapshots(): RedactionAccount[] {
 }
 
 /**
- * Takes out of a text what tells who the player is or opens an account. Secrets go first: a name
- * that happens to be part of one would otherwise leave the rest of it readable.
+ * Replaces what identifies the player or gives access to an account. Secrets go first: replacing a
+ * name within a secret would leave the rest of the secret readable.
  */
 export function redactSensitive(
   text: string,
@@ -56,8 +56,8 @@ export function redactSensitive(
   let redacted = text
     .replace(/\(Session ID is [^)\r\n]*\)/gi, `(Session ID is ${token})`)
     .replace(/(--(?:accessToken|proxyPass)["']?[\s,=]+["']?)[^\s"',\]]+/gi, `$1${token}`)
-    // Such as -Dhttp.proxyPassword, with quotation marks around all of it or only the password. A
-    // name without a limit would be looked for to the end of each long line, again and again.
+    // Passwords such as -Dhttp.proxyPassword=…, with quotation marks around all of it or only the
+    // password. The length of the name is limited, since long lines would take too much time.
     .replace(/(["'])(-D[^\s=]{0,99}password=).*?\1/gi, `$1$2${token}$1`)
     .replace(/(-D[^\s=]{0,99}password=)(?!<REDACTED_)(?:(["']).*?\2|\S+)/gi, `$1${token}`)
     .replace(/:\/\/[^\s/?#:@"]*:[^\s/?#"]*@/g, `://${token}@`)
@@ -68,7 +68,7 @@ export function redactSensitive(
     { patternOf = literally, flags = 'giu' } = {},
   ): void => {
     if (!value || value.length < MIN_LENGTH) return;
-    // What was put in before stays whole, even when the player is called "Token".
+    // Placeholders that are already in the text stay whole, even if the player is called "Token".
     const pattern = new RegExp(`(<REDACTED_\\w+>)|${patternOf(value)}`, flags);
     redacted = redacted.replace(pattern, (_found, earlier?: string) => earlier ?? by);
   };
@@ -80,7 +80,7 @@ export function redactSensitive(
     replace(id, uuid);
   }
   const names = new Set([machine.userName, ...players.map((player) => player.username)]);
-  // The longer first: Daniel must not leave half of Daniela.
+  // Longer names first: replacing "Daniel" would leave the last letter of "Daniela".
   for (const name of [...names].sort((a = '', b = '') => b.length - a.length)) {
     replace(name, name === machine.userName ? osUser : username, { patternOf: asName });
   }
@@ -93,12 +93,12 @@ export function withoutToken(text: string, token: string | undefined): string {
   return token ? text.replaceAll(token, REDACTION_TOKENS.token) : text;
 }
 
-/** As a pattern that finds only the text itself. */
+/** Returns a pattern that finds exactly this text. */
 function literally(text: string): string {
   return text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&');
 }
 
-/** As a pattern that also finds how Java writes paths as addresses: "file:/C:/Users/Ann%20Lee". */
+/** Returns a pattern that also finds the text in addresses, such as "file:/C:/Users/Ann%20Lee". */
 function inAnyPath(text: string): string {
   return text.replace(/[^a-z\d]/giu, (sign) => {
     if (sign === '\\' || sign === '/') return String.raw`(?:[\\/]{1,2}|%5C|%2F)`;
@@ -108,12 +108,12 @@ function inAnyPath(text: string): string {
 }
 
 const SHORT_NAME = /^\p{Script=Latin}{1,5}$/u;
-/** Also behind a colour code such as "§e", "\n" or "\u003c" in JSON, or "%5C" in an address. */
+/** A name may follow a colour code ("§e"), "\n" or "\u003c" in JSON, or "%5C" in an address. */
 const WORD_START = String.raw`(?:(?<=§.|\\[nrt]|\\u[\da-f]{4}|%[\da-f]{2})|(?<!\p{Script=Latin}))`;
-/** Also in "Tims-MacBook-Pro". */
+/** A name may also be followed by "s-", as in "Tims-MacBook-Pro". */
 const WORD_END = String.raw`(?:(?=s-)|(?!\p{Script=Latin}))`;
 
-/** A short name must stand alone: there is a "Runtime" in the logs of every Tim. */
+/** A short name must stand alone: "Tim", for example, is also a part of "Runtime". */
 function asName(name: string): string {
   const pattern = inAnyPath(name);
   return SHORT_NAME.test(name) ? WORD_START + pattern + WORD_END : pattern;
@@ -136,7 +136,7 @@ function thisMachine(): Machine {
   return { userName: orNothing(() => userInfo().username), homeFolder: orNothing(homedir) };
 }
 
-/** Some systems don't know the user that they run; then there is nothing to hide. */
+/** The system may not know the user's name or home folder. Then there is nothing to hide. */
 function orNothing(read: () => string): string | undefined {
   try {
     return read();

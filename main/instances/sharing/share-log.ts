@@ -19,8 +19,8 @@ const UPLOAD_BYTES_PER_SECOND = 50_000;
 const INSIGHTS_TIMEOUT_MS = 10_000;
 
 /**
- * Puts a text on the public paste service, without what identifies the player. The label names it
- * in the log.
+ * Puts a text on the public paste service, without what identifies the player. `label` is what the
+ * launcher's own log calls the text.
  */
 export function shareRedacted(text: string, label: string): Promise<ShareLogResult> {
   const redacted = redactSensitive(text, accountSnapshots());
@@ -34,7 +34,7 @@ export function truncateLogForSharing(text: string): string {
   if (!isTooLong && Buffer.byteLength(text) <= MAX_BYTES) return text;
   const kept = Buffer.from(isTooLong ? lines.slice(1 - MAX_LINES).join('\n') : text);
   let start = Math.max(0, kept.length - (MAX_BYTES - CUT_MARK.length));
-  // Not within a character, whose further bytes all begin with the bits 10.
+  // Doesn't cut a character in two: all its bytes but the first begin with the bits 10.
   while (start > 0 && (kept[start]! & 0xc0) === 0x80) start++;
   return CUT_MARK + kept.toString('utf8', start);
 }
@@ -57,7 +57,7 @@ interface Paste {
 }
 
 async function upload(text: string): Promise<Paste | ShareLogError> {
-  // As a form, a log in other than Latin letters would be up to three times as long.
+  // Sent as JSON: as a form, a log in other than Latin letters would be up to three times as long.
   const body = JSON.stringify({ content: text });
   let answer;
   try {
@@ -83,7 +83,7 @@ async function upload(text: string): Promise<Paste | ShareLogError> {
   try {
     return readPaste(JSON.parse(answer.body));
   } catch (error) {
-    // Networks that want a sign-in first answer with a page of their own.
+    // A network that asks for a sign-in, as in a hotel, answers with its own page.
     log.warn('Failed to parse share response JSON:', errorMessage(error));
     return 'offline';
   }
@@ -97,7 +97,7 @@ function readPaste(answer: unknown): Paste | ShareLogError {
   return error === 'too_large' || error === 'rate_limited' ? error : 'unknown';
 }
 
-/** What the service finds in the log by itself. It is only an extra. */
+/** Returns what the service has found in the log. Undefined if that fails: it is only an extra. */
 async function fetchInsights(id: string): Promise<LogInsights | undefined> {
   try {
     const answer = await requestService(

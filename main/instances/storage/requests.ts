@@ -27,7 +27,7 @@ import { SizeComputation, type MeasuredItem } from './size-computation.ts';
 
 const log = createLogger('Storage');
 
-/** What they hold is downloaded again when it is needed. OptiFine's installers are the player's. */
+/** Their content can be fetched again. OptiFine's installers can't, so they aren't listed here. */
 const CACHE_DIRS = [
   CACHE_DIR,
   REMOTE_IMAGE_CACHE_DIR,
@@ -35,7 +35,6 @@ const CACHE_DIRS = [
   path.join(INSTALLERS_DIR, 'neoforge'),
 ];
 
-/** What the data folder holds, how much of the drive it takes, and what of it can go. */
 export function registerStorageRequests(): void {
   const sizes = new SizeComputation();
   serve(API.storage, {
@@ -91,7 +90,7 @@ async function clearShared(id: string): Promise<SuccessResult> {
     assertNothingInstalls();
     await emptyOwnFolder(folder.path);
     getGameRunner().invalidateVerificationCache();
-    // Else the next installation would find descriptions in memory, and not store them again.
+    // Otherwise the next installation would find descriptions in memory, and not store them again.
     getVersionCache().clearCache();
     return { success: true };
   } catch (error) {
@@ -102,7 +101,7 @@ async function clearShared(id: string): Promise<SuccessResult> {
 
 async function clearCache(): Promise<ClearCacheResult> {
   try {
-    // An installation may be running an installer from there.
+    // An installation may be running an installer from the cache.
     assertNothingInstalls();
     const sizes = await Promise.all(CACHE_DIRS.map((folder) => folderSize(folder)));
     await Promise.all(CACHE_DIRS.map(clearDirectoryContents));

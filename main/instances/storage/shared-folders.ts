@@ -13,7 +13,7 @@ export function listSharedFolders({ isNeeded }: { isNeeded: boolean }): SharedFo
     },
     { id: 'assets', labelKey: 'settings_storage_shared_assets', path: ASSETS_DIR, removable },
     { id: 'versions', labelKey: 'settings_storage_shared_versions', path: VERSIONS_DIR, removable },
-    // Each launch brings the runtime that it needs.
+    // Java runtimes can always be deleted: each launch downloads the one that it needs.
     {
       id: 'runtime',
       labelKey: 'settings_storage_shared_runtime',

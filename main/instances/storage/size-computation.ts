@@ -8,7 +8,7 @@ export interface MeasuredItem extends Omit<StorageItemSize, 'sizeBytes'> {
   path: string;
 }
 
-/** Measures folders one after another. Whoever asks anew ends the measuring before. */
+/** Measures folders one after another. A new call of `run` stops the one before. */
 export class SizeComputation {
   readonly #measure: typeof folderSize;
   #running: AbortController | undefined;
