@@ -13,11 +13,11 @@ import { WITHOUT_CONSOLE } from './win32/without-console.ts';
 
 const log = createLogger('App');
 
-/** The browser writes the pages' storage to disk when it ends, but a hanging one is not waited for. */
+/** The browser needs time to write the pages' storage to disk. If it takes longer, it is killed. */
 const CLOSE_TIMEOUT_MS = 4_000;
 
 const WAKE_CHECK_MS = 10_000;
-/** When a timer runs so much too late, the machine has slept meanwhile. */
+/** If a timer fires this much too late, the machine has slept. */
 const SLEEP_MS = 30_000;
 
 export class DesktopApp implements AppLife {
@@ -34,7 +34,7 @@ export class DesktopApp implements AppLife {
   readonly executable: AppLife['executable'];
 
   constructor(options: {
-    /** None: the program runs from its sources. */
+    /** Undefined if the program runs from its sources. */
     installation: Installation | undefined;
     host: BrowserHost;
     copy: SingleCopy;
@@ -59,7 +59,7 @@ export class DesktopApp implements AppLife {
   }
 
   async ready(options = { showsWindow: false }): Promise<void> {
-    // Asking for `file` fails without a browser: so the player hears of that now, not at the first window.
+    // `file` throws if there is no browser: the player hears of it now, not at the first window.
     log.info(`Windows are drawn by ${this.#host.file}`);
     if (options.showsWindow) this.#host.startEarly();
     this.#startShell().catch((error: unknown) => log.warn('The desktop does not answer:', error));
@@ -77,7 +77,7 @@ export class DesktopApp implements AppLife {
   }
 
   exitNow(): never {
-    // The browser ends with the pipe to this process.
+    // The browser ends by itself when its pipe to this process closes.
     process.exit(0);
   }
 
@@ -90,7 +90,7 @@ export class DesktopApp implements AppLife {
     return this.#events.on(event, listener);
   }
 
-  /** The last window has closed for good. */
+  /** Called when the last window is closed, not just hidden. */
   reportAllClosed(): void {
     if (!this.#isQuitting) this.#events.emit('allWindowsClosed');
   }
@@ -137,7 +137,7 @@ export class DesktopApp implements AppLife {
     };
   }
 
-  /** How Windows' taskbar knows the program, and starts it. */
+  /** What Windows' taskbar needs to recognise the program and to start it. */
   get identity(): ProgramIdentity {
     const { file, args } = this.executable;
     return {
@@ -148,7 +148,7 @@ export class DesktopApp implements AppLife {
     };
   }
 
-  /** Arguments that the command also gets when the system starts the program, for example at login. */
+  /** Extra arguments for when the system starts the program, for example at login. */
   get #systemMarks(): string[] {
     // A packaged program has no console.
     return platformInfo.isWindows && !this.isPackaged ? [WITHOUT_CONSOLE] : [];

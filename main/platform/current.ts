@@ -8,7 +8,7 @@ export function getPlatform(): Platform {
   return current;
 }
 
-/** Called once at start-up; tests set a recording stand-in. */
+/** Called once at start-up; tests set a `RecordingPlatform`. */
 export function setPlatform(platform: Platform): void {
   current = platform;
 }

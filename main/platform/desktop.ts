@@ -33,11 +33,10 @@ export interface DesktopOptions {
   profileDir: string;
   /** The built pages. */
   pagesDir: string;
-  /** Of a packaged program. */
+  /** Undefined if the program runs from its sources. */
   installation?: Installation | undefined;
-  /** The program's picture on its windows. */
   iconFile?: string;
-  /** The folder for the data of all the user's programs, which gets this one's desktop entry (Linux). */
+  /** On Linux, the folder for all programs' data. Without it, no desktop entry is written. */
   dataHome?: string | undefined;
 }
 
@@ -118,7 +117,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
   };
 }
 
-/** Docks then show the program's name and icon for its windows, which a browser has opened. */
+/** Writes a desktop entry: docks then show the program's name and icon for its windows. */
 function tellDesktop({ dataHome, iconFile }: DesktopOptions, app: DesktopApp, browser: string) {
   if (!platformInfo.isLinux || !dataHome || !iconFile) return;
   const { file, args } = app.executable;

@@ -17,7 +17,7 @@ import type { Dialogs, PlatformWindow } from './platform.ts';
 const log = createLogger('Dialogs');
 
 const MESSAGE_SIZE = { width: 460, height: 220 };
-/** A request so soon after the last one comes from the second press of a double click. */
+/** A second request within this time comes from a double click, so it opens no dialog. */
 const DOUBLE_CLICK_MS = 500;
 
 export class DesktopDialogs implements Dialogs {
@@ -140,7 +140,7 @@ export class DesktopDialogs implements Dialogs {
   }
 }
 
-/** Replaces no file that is there, unless there are hundreds of that name. */
+/** Returns the path of a new file, or of an existing one if there are hundreds of that name. */
 function proposedPlace({ folder, name = 'File' }: FileDialogRequest): string {
   const target = folder ?? path.join(homedir(), 'Downloads');
   mkdirSync(target, { recursive: true });
@@ -148,7 +148,7 @@ function proposedPlace({ folder, name = 'File' }: FileDialogRequest): string {
   return path.join(target, findFreeName(target, name, (copy) => `${stem} (${copy})${ext}`) ?? name);
 }
 
-/** Where a message lies in the middle of its window. */
+/** Returns a message box's position in the middle of its parent; empty if the parent is hidden. */
 function centreOf(parent: PlatformWindow | undefined): { x?: number; y?: number } {
   if (!parent?.isVisible) return {};
   const { x, y, width, height } = parent.getBounds();

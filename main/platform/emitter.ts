@@ -2,12 +2,12 @@ import type { Unsubscribe } from './platform.ts';
 
 type AnyListener = (...args: never[]) => void;
 
-/** Listeners of named events, called in the order in which they came. */
+/** Listeners of named events, called in the order in which they were added. */
 export class Emitter<Events extends Record<keyof Events, AnyListener>> {
   readonly #listeners = new Map<keyof Events, Set<{ call: AnyListener }>>();
 
   on<E extends keyof Events>(event: E, listener: Events[E]): Unsubscribe {
-    // A record of its own for each subscription: the same listener may come twice.
+    // Each subscription has its own object, so that the same listener can be added twice.
     const entry = { call: listener as AnyListener };
     const all = this.#listeners.get(event) ?? new Set();
     this.#listeners.set(event, all.add(entry));
@@ -19,8 +19,8 @@ export class Emitter<Events extends Record<keyof Events, AnyListener>> {
       try {
         call(...(args as never[]));
       } catch (error) {
-        // One listener's error must not stop the others, nor the code that emits: the program might then
-        // never end. The handler of uncaught errors gets it.
+        // One listener's error must not stop the others, nor the caller, which may be about to end
+        // the program. So the error goes to the handler of uncaught errors.
         queueMicrotask(() => {
           throw error;
         });

@@ -5,8 +5,8 @@ import { platformInfo } from '../base/platform-info.ts';
 const TITLE = 'Tarnwick';
 
 /**
- * Tells why the program can't go on, also a player who started it without a terminal. The exit code notes
- * the failure until a window opens after all; meanwhile nothing more is told.
+ * Tells the player why the program can't go on: in the terminal and, if nobody may see that, in a
+ * message box. Later calls do nothing until a window has opened and cleared the exit code.
  */
 export function tellFailure(message: string): void {
   if (process.exitCode !== undefined) return;
@@ -21,8 +21,8 @@ export function tellFailure(message: string): void {
 }
 
 /**
- * Doesn't wait until the message is closed: the player can start the launcher again only once this
- * process has ended. Returns false where the program isn't installed.
+ * Starts a program that shows the message, but doesn't wait for it: the player can start the
+ * launcher again only once this process has ended. Returns false if the program isn't installed.
  */
 function startAlone(program: string, args: string[]): boolean {
   try {
@@ -36,7 +36,7 @@ function startAlone(program: string, args: string[]): boolean {
   }
 }
 
-/** No window of the program's own can be shown: the browser that draws them may be what is missing. */
+/** Returns commands that show the message even if the browser that draws the windows is missing. */
 function messagePrograms(message: string): string[][] {
   switch (platformInfo.platform) {
     case 'win32': {

@@ -14,7 +14,7 @@ export interface FileDialogRequest {
   multiple: boolean;
 }
 
-/** Returns the chosen paths; none when the user cancelled. Throws when it can't be shown. */
+/** Returns the chosen paths; none when the user cancelled. Throws if no dialog can be shown. */
 export type ShowFileDialog = (request: FileDialogRequest) => Promise<string[]>;
 
 /** A default path names a folder, or a file in one. */
@@ -33,7 +33,6 @@ function isFolder(target: string): boolean {
   );
 }
 
-/** The patterns of a filter, such as "*.zip". */
 export function patternsOf({ extensions }: FileFilter): string[] {
   return extensions.map((extension) => `*.${extension}`.replace('*.*', '*'));
 }

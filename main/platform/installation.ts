@@ -36,7 +36,7 @@ export class Installation {
     this.#runningVersion = runningVersion;
   }
 
-  /** Where a running program was installed; nowhere when it runs from its sources. */
+  /** Returns the installation that a program runs from; undefined when it runs from its sources. */
   static of(programDir: string): Installation | undefined {
     if (path.basename(path.dirname(programDir)) !== VERSIONS) return undefined;
     const installation = new Installation(
@@ -46,7 +46,7 @@ export class Installation {
     return existsSync(installation.#currentFile) ? installation : undefined;
   }
 
-  /** Starts the current version, whichever that is by then. */
+  /** The path of the starter, which always opens the current version. */
   get executable(): string {
     return path.join(this.folder, platformInfo.isWindows ? 'tarnwick.exe' : 'tarnwick');
   }
@@ -60,7 +60,7 @@ export class Installation {
   noteRun(): void {
     const note = path.join(this.folder, `run-${process.pid}`);
     try {
-      // An earlier process with this id may have left a note, which only its own user could overwrite.
+      // Another user's old note may have this process id. It can be deleted, but not overwritten.
       removeFileSync(note);
       writeFileSync(note, `${this.#runningVersion}\n`);
       for (const run of this.#runs.filter(({ pid }) => !isThere(pid))) removeFileSync(run.file);
@@ -70,7 +70,7 @@ export class Installation {
     }
   }
 
-  /** Whether somebody runs it, or the starter may start it. */
+  /** Whether somebody runs this version, or the starter may still open it. */
   isNeeded(version: string): boolean {
     const runs = this.#runs.filter(({ pid }) => isThere(pid)).map(({ file }) => file);
     return [this.#currentFile, this.#previousFile, this.#waitingFile, ...runs].some(

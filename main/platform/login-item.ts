@@ -53,7 +53,7 @@ export class FileLoginItems implements LoginItems {
     try {
       return this.#format.parse(readFileSync(this.#file(name), 'utf8'));
     } catch {
-      // There is none.
+      // There is no such login item.
       return undefined;
     }
   }

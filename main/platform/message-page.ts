@@ -14,7 +14,6 @@ export const MESSAGE_SCRIPT = `
   addEventListener('keydown', ({ key }) => key === 'Escape' && close());
 `;
 
-/** A message box as a page. */
 export function messagePage({ type, title, message, detail, buttons }: MessageOptions): string {
   const row = buttons.map((label) => `<button>${escapeMarkup(label)}</button>`).join('');
   return `<!doctype html>

@@ -11,7 +11,7 @@ import { tryLoad } from './win32/try-load.ts';
 
 const log = createLogger('Desktop/Shell');
 
-/** A program that runs so long has found what it was to open. */
+/** A program that still runs after this time counts as successful: it has opened its target. */
 const SETTLED_MS = 2000;
 
 /** Lets the program that is started next open in front: else Windows may put it behind other windows. */
@@ -32,7 +32,7 @@ export async function openAddress(address: string): Promise<void> {
 /** Opens a file or a folder with the program that the system has for it. */
 export async function openPath(target: string): Promise<void> {
   if (!platformInfo.isWindows) return openWithSystem(target);
-  // For a missing one, the explorer would show some other folder.
+  // If the target doesn't exist, the explorer would show some other folder.
   await access(target);
   await runExplorer(`"${target}"`);
 }
@@ -58,7 +58,7 @@ export async function showInFolder(file: string, bus: DBus | undefined): Promise
       args: [[pathToFileURL(file).href], ''],
     });
   } catch {
-    // Not every file manager can select.
+    // Not every file manager can select a file.
     await openWithSystem(path.dirname(file));
   }
 }
@@ -67,7 +67,7 @@ function openWithSystem(target: string): Promise<void> {
   return run(platformInfo.isMacOS ? 'open' : 'xdg-open', [target]);
 }
 
-/** `line` isn't escaped: no Windows path has a quotation mark. The explorer's exit code says nothing. */
+/** The explorer's exit code means nothing. `line` isn't escaped: Windows paths have no quotes. */
 async function runExplorer(line: string): Promise<void> {
   await letNextComeToFront();
   const options = { ...DETACHED, windowsVerbatimArguments: true };

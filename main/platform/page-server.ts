@@ -30,7 +30,7 @@ const CONTENT_TYPES: Record<string, string> = {
 /** The only page that may load pictures and videos from the web. */
 const WEB_PAGE = 'main.html';
 
-/** Pages run nothing but the program's own scripts, and talk to nobody but the back end. */
+/** Returns a page's content security policy: only the program's own scripts may run. */
 function policyOf(name: string): string {
   const isWebPage = name === WEB_PAGE;
   const web = isWebPage ? 'https:' : '';
@@ -42,7 +42,7 @@ function policyOf(name: string): string {
     "font-src 'self'",
     `img-src 'self' data: ${web}`,
     `media-src 'self' ${web}`,
-    // A page asks first whether a video can be reached.
+    // A page first checks with a request whether a video player can be reached.
     `connect-src 'self' ${players}`,
     `frame-src ${players || "'none'"}`,
     "base-uri 'none'",
@@ -76,7 +76,7 @@ export class PageServer {
     this.#schemes.set(scheme, handler);
   }
 
-  /** A page that the program makes itself, until `removePage`. */
+  /** Serves a page that the program makes itself, until `removePage` is called. */
   addPage(path: string, html: string): void {
     this.#madePages.set(PAGE_ORIGIN + path, html);
   }
@@ -90,7 +90,7 @@ export class PageServer {
     const made = this.#madePages.get(url);
     if (made) return page(made);
     const custom = customAddress(url);
-    // What players and websites give may be shown and read, but never run.
+    // Custom schemes serve files of players and websites: pages may show them, but never run them.
     if (custom && !['Image', 'Media', 'Fetch', 'XHR', 'Font', 'Other'].includes(resourceType)) {
       return refusal(403, 'Forbidden');
     }
@@ -121,7 +121,7 @@ export class PageServer {
       return refusal(403, 'Forbidden');
     }
     const extension = path.extname(file).toLowerCase();
-    // A picture or script that stood alone in a window would be a page without a policy.
+    // A picture or script opened as a page of its own would have no content security policy.
     if (resourceType === 'Document' && extension !== '.html') return refusal(403, 'Forbidden');
     try {
       const bytes = await readFile(file);
@@ -129,7 +129,7 @@ export class PageServer {
       const type = CONTENT_TYPES[extension] ?? 'application/octet-stream';
       return { status: 200, headers: { 'content-type': type }, body: bytes };
     } catch (error) {
-      // Without one of these a window stays empty. Pictures may be missing: texts from the web name any.
+      // A missing picture isn't logged: texts from the web may name some that don't exist.
       const isNeeded = ['Document', 'Script', 'Stylesheet'].includes(resourceType);
       if (isNeeded || errorCode(error) !== 'ENOENT') {
         log.warn(`${file} can't be read:`, errorMessage(error));

@@ -24,16 +24,16 @@ export type Support = 'done' | 'not-supported';
 export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume' | 'sessionEnded';
 
 /**
- * Hears the arguments of a later copy, which waits for the answer. If the program quits meanwhile, the
- * later copy starts in its place.
+ * Receives the arguments of a later copy, which waits until this function is done. If the program
+ * quits meanwhile, the later copy starts in its place.
  */
 export type OnSecondCopy = (args: string[]) => unknown;
 
 export interface AppLife {
   /**
-   * One copy per user. When another copy holds the lock, that copy receives `args` and this
-   * returns false; one that is about to end is waited for. Otherwise the arguments of later copies
-   * reach `onSecondCopy`.
+   * Only one copy runs per user. Returns false if another copy runs and has received `args`. A copy
+   * that is about to end is waited for. If this returns true, `onSecondCopy` receives the arguments
+   * of later copies.
    */
   takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<boolean>;
   /**
@@ -52,13 +52,12 @@ export interface AppLife {
   relaunch(args: string[]): void;
   on(event: AppEvent, listener: () => void): Unsubscribe;
   setAppId(id: string): Support;
-  /** Whether the system opens the program at login, and with which arguments. */
+  /** Sets whether the system opens the program at login, and with which arguments. */
   setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
   /** Removes an item that an older version made under another name. */
   removeLoginItem(name: string): Support;
-  /** `startsOther`: it starts another file, such as this program where it lay before it was moved. */
+  /** `startsOther`: the item starts another file, such as this program at its old path. */
   getLoginItem(): { openAtLogin: boolean; args: string[]; startsOther: boolean };
-  /** Runs from a packaged build, not from a source tree. */
   readonly isPackaged: boolean;
   /** The command that starts this program: a file and its fixed first arguments. */
   readonly executable: { file: string; args: string[] };
@@ -77,13 +76,13 @@ export interface WindowOptions {
   query?: Record<string, string>;
   width: number;
   height: number;
-  /** Both absent: the system chooses. */
+  /** Without `x` and `y`, the system chooses the position. */
   x?: number;
   y?: number;
-  /** On a smaller screen the minimum gives way. */
+  /** On a screen smaller than this, the window may be smaller too. */
   minWidth: number;
   minHeight: number;
-  /** As "#18181b": what shows until the page has drawn its own. */
+  /** The colour that shows until the page has drawn its own background, such as "#18181b". */
   backgroundColor: string;
 }
 
@@ -93,9 +92,9 @@ export interface WindowEvents {
   /** The user asks to close the window. It closes unless a listener calls `prevent`. */
   closeRequested: (event: { prevent(): void }) => void;
   closed: () => void;
-  /** It was hidden before. */
+  /** Comes only if the window was hidden before. */
   shown: () => void;
-  /** Its page is gone, with all that it was about to do. The next one begins anew. */
+  /** The window's page was closed or has crashed, and its unfinished work is lost. */
   pageLost: () => void;
   resized: () => void;
   moved: () => void;
@@ -106,47 +105,47 @@ export interface WindowEvents {
 export interface PlatformWindow {
   readonly id: number;
   /**
-   * Windows are made hidden. Without `focus` a window that is shown already stays where it is;
-   * whether a new one takes the focus is up to the system.
+   * Shows the window, which is hidden at first. With `focus: false`, a visible window doesn't come
+   * to the front. A hidden one may get the focus all the same: the system decides that.
    */
   show(options?: { focus: boolean }): void;
   hide(): void;
   /**
-   * Runs this page where nobody sees it, while the window is hidden and not awake. What it posts is heard
-   * like the posts of the window's own page. Undefined ends it. To be called again and again, since the
-   * page also ends when any window is shown, or when it crashes.
+   * Runs this page invisibly while the window is hidden and not awake. Its posts reach the same
+   * listeners as those of the window's own page. Undefined closes the page. The page also ends when
+   * it crashes or when any window is shown: callers repeat the call to start it again.
    */
   runUnseen(page: string | undefined): void;
   focus(): void;
   /** Asks to close, as the user's close button does. */
   close(): void;
-  /** Closes whatever the listeners say. */
+  /** Closes the window without a `closeRequested` event. */
   destroy(): void;
   minimize(): void;
   maximize(): void;
   /** Back from minimised or maximised. */
   restore(): void;
-  /** The bounds on screen; those of the normal state are kept by whoever needs them. */
+  /** Returns the bounds on screen, which aren't the normal ones while the window is maximised. */
   getBounds(): Bounds;
   setBounds(bounds: Bounds): void;
   readonly isVisible: boolean;
-  /** Its own page runs: while it is visible, and while hidden where the system can hide windows. */
+  /** Whether the window's page runs: while it is visible and, on Windows, also while hidden. */
   readonly isAwake: boolean;
   readonly isMinimized: boolean;
   readonly isMaximized: boolean;
   readonly isFocused: boolean;
   readonly isDestroyed: boolean;
-  /** 0 to 1; -1 removes it. */
+  /** Shows progress in the taskbar, from 0 to 1; -1 removes it. */
   setProgress(fraction: number): Support;
-  /** Hands a text to the page's bridge; lost when the page isn't there. Order is kept. */
+  /** Sends a text to the page. Texts arrive in order. They are lost if no page is loaded. */
   post(text: string): void;
   on<E extends keyof WindowEvents>(event: E, listener: WindowEvents[E]): Unsubscribe;
 }
 
-/** A browser breaks off its connection with the program when it is sent much more at once. */
+/** If a response is much larger, the browser breaks off its connection with the program. */
 export const MAX_RESPONSE_BYTES = 50_000_000;
 
-/** An answer to a request of a page for an address. */
+/** The answer to any request of a page, not only for addresses of custom schemes. */
 export interface SchemeResponse {
   status: number;
   headers?: Record<string, string>;
@@ -155,24 +154,24 @@ export interface SchemeResponse {
 
 export interface Windows {
   create(options: WindowOptions): PlatformWindow;
-  /** All that were not closed. */
+  /** Returns all windows that weren't closed, hidden ones too. */
   list(): PlatformWindow[];
   onCreated(listener: (window: PlatformWindow) => void): Unsubscribe;
   /** Texts that pages post, in their order. */
   onPost(listener: (window: PlatformWindow, text: string) => void): void;
-  /** Answers a page that waits, blocked, for it. */
+  /** Answers texts that pages post synchronously: a page is blocked until the answer comes. */
   onPostSync(listener: (window: PlatformWindow, text: string) => string): void;
   /**
-   * Answers the addresses of a custom scheme ("quenfall-icon"), in pages and in their fetch
-   * requests. The handler gets the address as written.
+   * Lets the handler answer the pages' requests for addresses of a custom scheme, such as
+   * "quenfall-icon". It receives the whole address: "quenfall-icon://icons/a.png".
    */
   handleScheme(scheme: string, handler: (url: string) => Promise<SchemeResponse>): void;
   setThemeSource(source: 'system' | 'light' | 'dark'): void;
   /** Switches off drawing by the graphics card; only before `ready`. */
   disableHardwareAcceleration(): void;
-  /** DNS over HTTPS for what the pages load, with the system's resolver as a fallback; only before the first window. */
+  /** Lets pages use DNS over HTTPS, not the system's resolver. Only before the first window. */
   setSecureDns(resolvers: string[]): void;
-  /** Empties what the pages' network cache holds. */
+  /** Empties the pages' network cache. */
   clearCache(): Promise<void>;
 }
 
@@ -234,7 +233,7 @@ export interface Notice {
   title: string;
   body: string;
   silent: boolean;
-  /** A picture: a file or a data address. */
+  /** The path of a picture, which only Linux shows. */
   icon?: string;
   onClick?: () => void;
 }
@@ -272,7 +271,7 @@ export interface Shell {
 
 /** Strings encrypted for this user on this machine. */
 export interface SecretStore {
-  /** Waits until the user has opened a locked keyring. Later calls, which can't wait, don't need to ask. */
+  /** Waits until the user has opened a locked keyring, since `encrypt` and `decrypt` can't wait. */
   unlock(): Promise<void>;
   readonly isAvailable: boolean;
   encrypt(text: string): Buffer;
@@ -289,7 +288,7 @@ export interface Display {
 
 export interface Screens {
   list(): Display[];
-  /** A display was removed or its measures changed. */
+  /** Calls the listener when displays were added, removed or changed. */
   onChange(listener: () => void): Unsubscribe;
 }
 
@@ -309,9 +308,9 @@ export interface SystemFacts {
   /** "Debian GNU/Linux 12", "Windows 11 ..."; fails when the system doesn't tell. */
   readableName(): Promise<string>;
   gpuDevices(): Promise<GpuDevice[]>;
-  /** The platform's words for features such as "gpu_compositing" and "webgl". */
+  /** Returns the state of features such as "gpu_compositing" and "webgl", for example "enabled". */
   gpuFeatures(): Promise<Record<string, string>>;
   desktopFolder(): Promise<string>;
-  /** The versions of what draws the windows, as "name version" lines of the log. */
+  /** Returns lines for the log that name the browser that draws the windows, and its version. */
   componentVersions(): Promise<string[]>;
 }

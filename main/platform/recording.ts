@@ -90,7 +90,6 @@ export class RecordingApp implements AppLife {
     return { ...this.loginItem, startsOther: false };
   }
 
-  /** Something happens to the program, such as the machine's waking. */
   fire(event: AppEvent): void {
     this.#events.emit(event);
   }
@@ -105,7 +104,7 @@ type OpenOptions = Parameters<Dialogs['open']>[0];
 type SaveOptions = Parameters<Dialogs['save']>[0];
 type MessageOptions = Parameters<Dialogs['message']>[0];
 
-/** Returns what the test has queued; with nothing queued, as if the user cancelled. */
+/** Returns the answers that a test has queued. Without any, each dialog counts as cancelled. */
 export class RecordingDialogs implements Dialogs {
   readonly opened: OpenOptions[] = [];
   readonly saved: SaveOptions[] = [];
@@ -131,7 +130,7 @@ export class RecordingDialogs implements Dialogs {
 }
 
 export class RecordingShell implements Shell {
-  /** Set to false: this desktop shows no tray icons. */
+  /** Whether this desktop can show tray icons. */
   hasTray = true;
   tray: Parameters<Shell['createTray']>[0] | undefined;
   canNotify = true;
@@ -188,7 +187,6 @@ export class RecordingShell implements Shell {
     this.clipboard = png;
   }
 
-  /** The user clicks an entry of the tray's menu. */
   clickTrayMenu(label: string): void {
     const item = this.tray?.menu.find(
       (each): each is Exclude<TrayMenuItem, 'separator'> =>
@@ -199,7 +197,7 @@ export class RecordingShell implements Shell {
   }
 }
 
-/** Keeps the texts readable for tests, and refuses what it didn't write. */
+/** Doesn't really encrypt, but `decrypt` fails for anything that `encrypt` didn't write. */
 export class RecordingSecrets implements SecretStore {
   static readonly #mark = 'sealed:';
 
@@ -248,7 +246,7 @@ export class RecordingScreens implements Screens {
 
 export class RecordingSystem implements SystemFacts {
   locale = 'en-US';
-  /** Undefined: the system doesn't tell. */
+  /** If this is undefined, `readableName` fails. */
   name: string | undefined = 'Debian GNU/Linux 12';
   gpus: GpuDevice[] = [];
   features: Record<string, string> = { gpu_compositing: 'enabled', webgl: 'enabled' };

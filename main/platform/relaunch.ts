@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 
-/** The script of another process. It gets the process id to wait for, then a program and its arguments. */
+/** Runs in another process, which waits until the process `pid` has ended, then starts `file`. */
 const WAITER = `
 const [pid, file, ...args] = process.argv.slice(1);
 const isRunning = () => {

@@ -8,8 +8,8 @@ import type { Bounds, Display, Screens, Unsubscribe } from './platform.ts';
 const log = createLogger('Windows/Screens');
 
 /**
- * The displays, as the pages report them. Until the first page has, those of the last run count:
- * a window's place is decided before any page is open.
+ * The displays, as the pages report them. At first, the displays of the last run are used: a
+ * window's place is decided before any page is open.
  */
 export class DesktopScreens implements Screens {
   readonly #file: string;
@@ -55,7 +55,7 @@ export class DesktopScreens implements Screens {
       const stored: unknown = JSON.parse(readFileSync(this.#file, 'utf8'));
       if (Array.isArray(stored) && stored.every(isDisplay)) return stored;
     } catch {
-      // The first run knows none.
+      // The first run has no such file yet.
     }
     return [];
   }

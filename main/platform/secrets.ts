@@ -10,7 +10,7 @@ import { readCredential, writeCredential } from './win32/credentials.ts';
 
 const log = createLogger('Secrets');
 
-/** Keeps one text for this user, such as the system's keyring. Throws when it can't be reached. */
+/** One text in the system's keyring. Its methods throw when the keyring can't be reached. */
 export interface Keyring {
   getPassword(): string | null;
   /** Reads the text without blocking: a locked keyring first asks the user to open it. */
@@ -79,7 +79,7 @@ function keyOf(password: string | null | undefined): Buffer | undefined {
   return key.length === KEY_BYTES ? key : undefined;
 }
 
-/** Loaded on first use: a copy that only hands over to the one that runs needs no keyring. */
+/** `@napi-rs/keyring` is loaded only here, since a second copy of the program never needs it. */
 export function openSystemKeyring(account: string): Keyring {
   let loaded: typeof keyring;
   try {
@@ -91,7 +91,7 @@ export function openSystemKeyring(account: string): Keyring {
     return openWindowsKeyring(account);
   }
   const { Entry, AsyncEntry } = loaded;
-  // Without this, a Linux system without a keyring would keep the key in memory until it restarts.
+  // Without this, the package may keep the key in memory on Linux, and lose it at a restart.
   const options = { linux: { store: 'secret-service' } } as const;
   const entry = new Entry('Tarnwick', account, options);
   const later = new AsyncEntry('Tarnwick', account, options);

@@ -40,7 +40,7 @@ export class DesktopShell implements Shell {
     this.#onSession = options.onSession;
   }
 
-  /** Finds out what this desktop can show. */
+  /** Finds out how this desktop shows notices. On Windows, `createTray` does that. */
   async start(): Promise<void> {
     if (this.#isHeadless) return;
     if (platformInfo.isMacOS) this.#showNotice = notifyOnMac;
@@ -57,7 +57,7 @@ export class DesktopShell implements Shell {
   async createTray(options: Parameters<Shell['createTray']>[0]): Promise<Tray> {
     if (this.#isHeadless) return NO_TRAY;
     if (platformInfo.isWindows) {
-      // Only Windows has what this loads.
+      // `tray.ts` can only be loaded on Windows.
       const windows = await tryLoad(import('./win32/tray.ts'));
       if (!windows) return NO_TRAY;
       await this.#taskbar?.identifyProcess(options.iconFile);
@@ -125,7 +125,7 @@ export class DesktopShell implements Shell {
       ])`);
   }
 
-  /** The browser reaches the clipboard of every system. */
+  /** Runs a script in a page, where the browser gives access to the clipboard on every system. */
   async #runInPage(expression: string): Promise<void> {
     const windows = this.#windows.list().filter((window) => window.isVisible);
     const window = windows.find((each) => each.isFocused) ?? windows[0];

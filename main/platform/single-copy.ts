@@ -15,7 +15,7 @@ import type { OnSecondCopy } from './platform.ts';
 
 const log = createLogger('Startup/SingleCopy');
 
-/** How long a second copy waits for a first one that starts or ends at this moment, even on a slow disk. */
+/** How long a second copy waits for the first, which may be starting or ending on a slow disk. */
 const PATIENCE_MS = 30_000;
 const RETRY_MS = 100;
 const MAX_MESSAGE = 1024 * 1024;
@@ -26,13 +26,13 @@ const SOCKET_FOLDER = 'tarnwick-copy-';
 
 const CONFIRMED = 'received\n';
 const SQLITE_BUSY = 5;
-/** The lock file isn't a sound database: a failing disk or another program has written into it. */
+/** SQLite's error codes for a lock file that a failing disk or another program has damaged. */
 const SQLITE_FOREIGN = [11, 26];
 
 /**
- * Sees to it that one copy of the program works in a folder. The lock is the system's own lock on
- * a file, which goes with its process however that ends. The holder listens on a socket or pipe
- * for the arguments of later copies; where it listens stands in a file that only its user can read.
+ * Sees to it that only one copy of the program works in a folder. That copy holds a lock on a file,
+ * which the system releases however the process ends. It listens on a socket or pipe for the
+ * arguments of later copies, which find the address in a file that only this user can read.
  */
 export class SingleCopy {
   readonly #lockFile: string;
@@ -66,7 +66,7 @@ export class SingleCopy {
     }
   }
 
-  /** This copy is about to end. Later ones wait for that, and then start in its place. */
+  /** Called when this copy is about to end. Later ones wait for that, then start in its place. */
   stopListening(): void {
     this.#server?.close();
     try {
@@ -140,7 +140,7 @@ export class SingleCopy {
 
   async #handOver(args: string[]): Promise<boolean> {
     const address = this.#readAddress();
-    // The player has clicked on this copy, and wants to see the window of the other.
+    // Windows lets the running copy bring its window to the front only after this call.
     await letNextComeToFront();
     return address !== undefined && (await send(address, args));
   }
@@ -167,7 +167,7 @@ function receive(socket: net.Socket, server: net.Server, onSecondCopy: OnSecondC
   });
 }
 
-/** A copy that is about to end takes no arguments: the later one gets no answer, and waits. */
+/** Returns an empty reply if this copy is about to end: the later copy then waits for that. */
 async function answer(
   text: string,
   server: net.Server,
@@ -198,10 +198,10 @@ function send(address: string, args: string[]): Promise<boolean> {
   return new Promise((resolve) => {
     let answer = '';
     const socket = net.connect(address, () => socket.write(`${JSON.stringify(args)}\n`));
-    // Asked again, a copy that was only slow would do all twice.
+    // A slow copy gets this long to answer: if it were asked again, it would do everything twice.
     socket.setTimeout(PATIENCE_MS, () => socket.destroy());
     socket.setEncoding('utf8').on('data', (chunk: string) => (answer += chunk));
-    // The address of a copy that has ended: the next attempt takes the lock or finds a new one.
+    // The other copy has ended: the next attempt takes the lock or finds a new copy.
     socket.on('error', () => undefined);
     socket.on('close', () => resolve(answer === CONFIRMED));
   });

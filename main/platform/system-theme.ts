@@ -8,17 +8,16 @@ const run = promisify(execFile);
 const SETTINGS = 'org.freedesktop.portal.Settings';
 const APPEARANCE = 'org.freedesktop.appearance';
 
-/** What the user has chosen for the whole system. */
 export async function systemColorScheme(bus: DBus | undefined): Promise<'light' | 'dark'> {
   try {
     return (await prefersDark(bus)) ? 'dark' : 'light';
   } catch {
-    // A system without such a choice. The program's own look is dark.
+    // Some systems have no colour scheme. The program's own look is dark.
     return 'dark';
   }
 }
 
-/** Only Linux tells at once that the user has changed it. */
+/** Calls the listener when the system's colour scheme changes. Only Linux reports that. */
 export async function onSystemColorScheme(
   bus: DBus | undefined,
   listener: () => void,

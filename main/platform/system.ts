@@ -32,7 +32,7 @@ export class DesktopSystem implements SystemFacts {
   }
 
   get locale(): string {
-    // A format for dates would tell the same, and hold up the start for 20 ms.
+    // `Intl.DateTimeFormat` would return the same locale, but hold up the start for 20 ms.
     return new Intl.PluralRules().resolvedOptions().locale;
   }
 
@@ -47,7 +47,7 @@ export class DesktopSystem implements SystemFacts {
 
   async gpuDevices(): Promise<GpuDevice[]> {
     const { gpu } = await this.#getGpuInfo();
-    // The browser lists the device that it draws with first.
+    // The first device in the list is the one that the browser draws with.
     return gpu.devices.map((device, at) => ({
       vendorId: device.vendorId,
       deviceId: device.deviceId,
@@ -77,7 +77,7 @@ export class DesktopSystem implements SystemFacts {
   }
 
   async componentVersions(): Promise<string[]> {
-    // A start without windows needs no browser, and gets none for this.
+    // The browser isn't started just for this: without windows, the program needs none.
     if (!this.#host.isRunning) return [`Browser: ${this.#host.file}`];
     const { product } = await this.#host.ask<{ product: string }>('Browser.getVersion');
     return [`Browser: ${product}`];
@@ -85,7 +85,7 @@ export class DesktopSystem implements SystemFacts {
 
   #getGpuInfo(): Promise<GpuInfo> {
     this.#gpuInfo ??= this.#host.ask<GpuInfo>('SystemInfo.getInfo').catch((error: unknown) => {
-      // The next caller may have more luck.
+      // The next call tries again.
       this.#gpuInfo = undefined;
       throw error;
     });
@@ -99,7 +99,7 @@ function prettyName(release: string): string {
   return name;
 }
 
-/** The desktop folder is named in the user's language. */
+/** Reads where the desktop folder is: its name depends on the user's language. */
 function desktopFromUserDirs(config: string, home: string): string | undefined {
   try {
     const text = readFileSync(path.join(config, 'user-dirs.dirs'), 'utf8');

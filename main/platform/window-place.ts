@@ -8,7 +8,7 @@ const log = createLogger('Windows/Place');
 
 /** A window that is too small grows only after this: the user may still be dragging its edge. */
 const GROW_DELAY_MS = 400;
-/** So soon after a window has opened, it was not the user who changed its size. */
+/** A change of size within this time after a window has opened is the browser's, not the user's. */
 const SETTLING_MS = 3_000;
 
 interface BrowserBounds {
@@ -35,7 +35,7 @@ export class WindowPlace {
   #bounds: Place['bounds'];
   /** The bounds that the window goes back to from maximised or full screen. */
   #normalBounds: Place['bounds'];
-  /** It has opened maximised, and the browser doesn't know the size that it goes back to. */
+  /** The window has opened maximised, so the browser doesn't know its normal size. */
   #hasForeignNormal = false;
   #isMinimized = false;
   #isMaximized = false;
@@ -66,7 +66,7 @@ export class WindowPlace {
     return { bounds: this.#normalBounds, isMaximized: this.#isMaximized };
   }
 
-  /** The window of this page has opened. The browser may have put it elsewhere, or in another size. */
+  /** Called when a page's window has opened. The browser may have chosen another place or size. */
   async take(page: Page): Promise<void> {
     this.#page = page;
     this.#settledAt = performance.now() + SETTLING_MS;
@@ -91,14 +91,14 @@ export class WindowPlace {
     await this.#read();
   }
 
-  /** The window has closed, or its page is about to go. */
+  /** Called when the window has closed, or its page is about to go. */
   leave(): void {
     clearTimeout(this.#growing);
     this.#page = undefined;
     this.#browserWindowId = undefined;
   }
 
-  /** Hidden or opened anew, a window is not minimised any more. */
+  /** Called when the window is hidden or opened anew: it is then no longer minimised. */
   forgetMinimized(): void {
     clearTimeout(this.#growing);
     this.#isMinimized = false;
@@ -114,7 +114,7 @@ export class WindowPlace {
     this.#change({ windowState: 'maximized' });
   }
 
-  /** Back from minimised or maximised. */
+  /** Undoes minimising or, if the window isn't minimised, maximising. */
   restore(): void {
     if (this.#isMinimized) this.#isMinimized = false;
     else this.#isMaximized = false;
@@ -128,7 +128,7 @@ export class WindowPlace {
     this.#change({ left, top, width, height });
   }
 
-  /** The page tells of a change; the browser knows what has become of the window. */
+  /** Asks the browser where the window is now: the page only reports that it has changed. */
   update(): void {
     this.#read().catch((error: unknown) => log.debug('No place:', errorMessage(error)));
   }
@@ -140,10 +140,10 @@ export class WindowPlace {
     const { bounds } = await page.send<{ bounds: BrowserBounds }>('Browser.getWindowBounds', {
       windowId: this.#browserWindowId,
     });
-    // An answer from before the last placing tells nothing of now.
+    // If the program has placed the window since, this answer is out of date.
     if (page !== this.#page || placings !== this.#placings) return;
     this.#isMinimized = bounds.windowState === 'minimized';
-    // These bounds aren't kept: the window goes back to the ones before.
+    // A minimised or full-screen window later goes back to its old bounds, so those are kept.
     if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
     if (this.#hasForeignNormal && bounds.windowState === 'normal') {
       this.#hasForeignNormal = false;
@@ -161,7 +161,7 @@ export class WindowPlace {
     this.#keepMinimumSize();
   }
 
-  /** On Wayland the browser adds its frame and shadow to the size at each start, a moment later. */
+  /** On Wayland the browser adds frame and shadow to a window's size shortly after opening it. */
   #hasGrownByFrame(bounds: BrowserBounds): boolean {
     if (!this.#options.isWayland || performance.now() > this.#settledAt) return false;
     return bounds.windowState === 'normal' && hasOtherSize(bounds, this.#normalBounds);
@@ -179,7 +179,7 @@ export class WindowPlace {
     }
   }
 
-  /** No browser knows a smallest size of a window: one that was made too small grows again. */
+  /** Enlarges a window that is too small: browsers can't be told a window's minimum size. */
   #keepMinimumSize(): void {
     clearTimeout(this.#growing);
     const { width, height } = this.#bounds;

@@ -22,12 +22,12 @@ import { WindowPlace } from './window-place.ts';
 
 const log = createLogger('Windows/Window');
 
-/** A browser that crashes again so soon would go on crashing. */
+/** If the browser crashes twice within this time, the window isn't opened again. */
 const RECOVERY_PAUSE_MS = 60_000;
 const CRASHED_AGAIN =
   'The browser that draws the windows has crashed again. If that goes on, install another one: Chromium, Google Chrome or Microsoft Edge.';
 
-/** The surroundings of a window, the same for all. */
+/** What all windows share. */
 export interface WindowSurroundings {
   host: BrowserHost;
   server: PageServer;
@@ -38,16 +38,16 @@ export interface WindowSurroundings {
   /** Where windows can lie, over all screens; undefined while they are unknown. */
   workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
-  /** A program can’t bring a minimised window back there. */
+  /** On Wayland, a program can't bring back a minimised window. */
   isWayland: boolean;
   /** Changes the windows' taskbar buttons, and hides windows. Only Windows lets a program do so. */
   taskbar: Pick<TaskbarButtons, 'identify' | 'showProgress' | keyof WindowFinder> | undefined;
 }
 
 /**
- * A window, which may have no page: a browser can't hide windows. Where the system can (on Windows), the
- * page of a hidden window goes on. Elsewhere a hidden window has no page, and showing it opens the page
- * anew, at the same place and address.
+ * A window that can be hidden, though browsers can't do that. On Windows, the system hides it, and
+ * its page keeps running. Elsewhere, hiding the window closes its page, and showing it opens the
+ * page anew, at the same place and address.
  */
 export class DesktopWindow implements PlatformWindow {
   readonly id: number;
@@ -166,7 +166,7 @@ export class DesktopWindow implements PlatformWindow {
     this.#place.set(bounds);
   }
 
-  /** All windows show the same. */
+  /** The taskbar buttons of all windows show this progress. */
   setProgress(fraction: number): Support {
     const { taskbar } = this.#surroundings;
     taskbar?.showProgress(fraction);
@@ -219,7 +219,7 @@ export class DesktopWindow implements PlatformWindow {
     } catch (error) {
       if (this.#isDestroyed) return;
       log.error('A window could not be opened:', error);
-      // A game that has hidden the window goes on. The next showing tries again to open it.
+      // If a game has hidden the window meanwhile, the program goes on, and tries again at `show`.
       if (!this.#isVisible) return;
       // The system shows this message, since no window of the program can.
       if (error instanceof StartError) tellFailure(error.message);
@@ -227,7 +227,7 @@ export class DesktopWindow implements PlatformWindow {
       this.destroy();
       return;
     }
-    // Hidden meanwhile, or hidden and shown again.
+    // The window was hidden meanwhile, or hidden and shown again.
     if (!this.#isVisible || this.#page) {
       page.close();
       return;
@@ -298,8 +298,8 @@ export class DesktopWindow implements PlatformWindow {
   }
 
   /**
-   * Wayland lets no program bring a window back that the user has minimised, and doesn't even tell of
-   * it. But a window that nobody sees is not drawn either.
+   * On Wayland, a program can't bring back a minimised window, or even learn that it is minimised.
+   * But the browser doesn't draw a page that can't be seen: such a page is opened anew.
    */
   async #reopenIfUnseen(): Promise<void> {
     const page = this.#page;
@@ -310,7 +310,7 @@ export class DesktopWindow implements PlatformWindow {
     else await this.#reopen();
   }
 
-  /** At the same place and address. */
+  /** Opens the page anew, at the same place and address. */
   async #reopen(): Promise<void> {
     const old = this.#page;
     this.#forgetPage();
@@ -322,7 +322,7 @@ export class DesktopWindow implements PlatformWindow {
 
   #closePage(): void {
     const page = this.#page;
-    // First, so that its end isn't taken for the user's wish.
+    // The page is forgotten first, so that its end isn't taken for the user closing the window.
     this.#forgetPage();
     page?.close();
   }
@@ -338,7 +338,7 @@ export class DesktopWindow implements PlatformWindow {
   /** The user has closed the window, or the browser has ended without being asked. */
   #losePage(how: 'closed' | 'crashed'): void {
     this.#forgetPage();
-    // It opens anew when the window is shown.
+    // A hidden window gets a new page when it is shown.
     if (!this.#isVisible) return;
     if (how === 'crashed' && performance.now() - this.#lastCrash > RECOVERY_PAUSE_MS) {
       // A game may be running: the program must not end because of this.

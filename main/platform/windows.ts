@@ -11,7 +11,7 @@ import type {
 import { spanOf, type DesktopScreens } from './screens.ts';
 import { DesktopWindow, type WindowSurroundings } from './window.ts';
 
-/** Few systems tell a program when the user chooses another look, and some change it with the daylight. */
+/** How often the system's colour scheme is read: only Linux reports its changes. */
 const LOOK_AT_SCHEME_MS = 20_000;
 
 type ThemeSource = Parameters<Windows['setThemeSource']>[0];
@@ -36,7 +36,6 @@ export class DesktopWindows implements Windows {
     host: BrowserHost;
     server: PageServer;
     screens: DesktopScreens;
-    /** The user's choice for the whole system. */
     systemScheme: () => Promise<'light' | 'dark'>;
     onAllClosed: () => void;
     taskbar?: WindowSurroundings['taskbar'];
@@ -104,7 +103,7 @@ export class DesktopWindows implements Windows {
     this.#following.unref();
   }
 
-  /** The user may have chosen another look for the whole system. */
+  /** Applies the system's colour scheme, which the user may have changed. */
   followSystem(): void {
     if (this.#themeSource !== 'system') return;
     void this.#systemScheme().then((scheme) => {

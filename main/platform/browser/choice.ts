@@ -8,7 +8,7 @@ const log = createLogger('Windows/Browser');
 
 /** Chooses among the machine's browsers. One that has failed is passed over while the program runs. */
 export class BrowserChoice {
-  /** Names the browsers that come last, the one that failed last at its end. */
+  /** A JSON list of failed browsers, which future runs try last, in this order. */
   readonly #listFile: string;
   readonly #find: () => string[];
   #files: string[] | undefined;
@@ -18,7 +18,7 @@ export class BrowserChoice {
     this.#find = find;
   }
 
-  /** Fails with a `StartError` when the machine has none. */
+  /** Fails with a `StartError` when the machine has no browser. */
   get file(): string {
     this.#files ??= this.#sorted();
     return this.#files[0]!;
@@ -28,7 +28,7 @@ export class BrowserChoice {
     return (this.#files?.length ?? 0) > 1;
   }
 
-  /** Returns whether there is another browser to try. With `alsoLater`, this one comes last from then on. */
+  /** Returns whether another browser is left. With `alsoLater`, future runs try `file` last. */
   passOver(file: string, { alsoLater }: { alsoLater: boolean }): boolean {
     this.#files = this.#files?.filter((other) => other !== file);
     if (!this.#files?.length) {
@@ -59,7 +59,7 @@ export class BrowserChoice {
       const failed: unknown = JSON.parse(readFileSync(this.#listFile, 'utf8'));
       return Array.isArray(failed) ? failed : [];
     } catch {
-      // So far none has failed.
+      // The file doesn't exist until a browser has failed.
       return [];
     }
   }

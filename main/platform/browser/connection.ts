@@ -20,7 +20,7 @@ interface Waiting {
   reject: (error: Error) => void;
 }
 
-/** Said of every request that the browser didn't answer before it ended. */
+/** The error of a request that gets no answer because the browser has ended. */
 export class BrowserGoneError extends Error {
   override name = 'BrowserGoneError';
 }
@@ -46,12 +46,12 @@ export class BrowserConnection {
       this.close();
       this.#ended.resolve();
     });
-    // What can't be written any more is reported by `close`.
+    // `close` rejects the waiting requests, so these errors need no report of their own.
     output.on('error', () => this.close());
     input.on('error', () => this.close());
   }
 
-  /** Resolves when the browser says nothing more, after all that it has said. */
+  /** Resolves when the browser has closed its pipe and all its messages have been read. */
   get ended(): Promise<void> {
     return this.#ended.promise;
   }

@@ -17,7 +17,7 @@ const LINUX_COMMANDS = [
 
 const FLATPAK_APPS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
 
-/** Chrome comes last: many players browse with it, and links may open in the copy that draws windows. */
+/** Chrome comes last: macOS may confuse a Chrome that draws windows with the player's own. */
 const MAC_APPS = ['Chromium', 'Microsoft Edge', 'Google Chrome'];
 
 const WINDOWS_PROGRAMS = [
@@ -27,7 +27,7 @@ const WINDOWS_PROGRAMS = [
   'Microsoft\\Edge\\Application\\msedge.exe',
 ];
 
-/** How each family of Linux systems installs a browser; the first word of a line names the family. */
+/** The command that installs a browser, for each family of Linux systems. */
 const ADVICE: Record<string, string> = {
   ubuntu: 'sudo snap install chromium',
   debian: 'sudo apt-get install chromium',
@@ -44,8 +44,8 @@ const SEALED_SYSTEM = /^(?:ID="?steamos\b|OSTREE_VERSION=)/m;
 /** The files of browsers that can draw the windows, the best first. Fails when there is none. */
 export function findBrowsers(): string[] {
   const candidates = browserCandidates(platformInfo.platform, process.env).filter(isExecutable);
-  // A browser with several names counts once. But one from Flatpak also stays under its own name: only by
-  // that does `profileFolderFor` know which folder it can write.
+  // Keeps one path to each browser. For a Flatpak browser, also keeps the path that ends with the
+  // app's name, since `profileFolderFor` needs that name.
   const found = uniqueBy(candidates, (file) => `${realFile(file)}:${isBoxed(file)}`);
   // Snap's and Flatpak's browsers come last: they may not read every folder.
   const sorted = found.toSorted((a, b) => +isBoxed(a) - +isBoxed(b));
@@ -122,7 +122,7 @@ function isBoxed(file: string): boolean {
   return isSnap(file) || FLATPAK_APPS.includes(path.basename(file));
 }
 
-/** Ubuntu's own package is a script that starts Snap's browser. */
+/** Ubuntu's `chromium-browser` is only a script that starts Snap's browser. */
 function isSnap(file: string): boolean {
   if (!platformInfo.isLinux) return false;
   if (file.startsWith('/snap/') || realpathSync(file) === '/usr/bin/snap') return true;

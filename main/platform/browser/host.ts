@@ -16,22 +16,22 @@ import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** After this, the empty first window stops loading: after 30 s, the browser would show an error in it. */
+/** The empty first window stops loading after this time. At 30 s, it would show an error. */
 const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
-/** A browser that is about to end can still hold the profile; a new one then ends at once. */
+/** If an old browser still uses the profile, a new one ends at once, and is started again. */
 const START_ATTEMPTS = 20;
 const START_RETRY_MS = 250;
-/** A browser that has opened no window by then is given up: programs may not steer it, for example. */
+/** After this, a browser without a window is given up: an administrator may have restricted it. */
 const PATIENCE_SECONDS = 20;
 /** The only browser that is left gets more time: the machine may just be slow. */
 const LAST_PATIENCE_SECONDS = 90;
 const ASK_PATIENCE_MS = 3_000;
-/** A browser that ends so soon after its start is likely to do so again. */
+/** If the browser fails this soon after its start, another one is tried next. */
 const EARLY_END_MS = 20_000;
 /**
- * On Windows, a parent's filter ends every browser but Edge, with any exit code, and asks the parent each
- * time. So one that has failed there comes last from then on.
+ * On Windows, parental controls end every browser but Edge, with any exit code, and ask the parent
+ * each time. So a browser that has failed there is tried last from then on.
  */
 const FAILS_AGAIN = platformInfo.isWindows;
 
@@ -41,7 +41,7 @@ export interface BrowserHostOptions {
   debuggingPort: number | undefined;
   /** Called for each new browser, before its first page loads. */
   onStart: (connection: BrowserConnection) => void;
-  /** What the browser reports that concerns no page. */
+  /** Called for the browser's events that belong to no page. */
   onEvent: (method: string, params: BrowserEvent['params']) => void;
 }
 
@@ -53,14 +53,14 @@ export class BrowserHost {
   #browser: BrowserProcess | undefined;
   #startedAt = 0;
   #isEnding = false;
-  /** The browser that runs has no windows that anybody could see. */
+  /** The running browser was started without visible windows. */
   #isUnseenRun = false;
   #isClosed = false;
   readonly #started = Promise.withResolvers<void>();
   /** Pages open one after another, so that a new window is known to be the awaited one. */
   #turn: Promise<unknown> = Promise.resolve();
   #awaited: { isFirst: boolean; opened: (target: PageTarget) => void } | undefined;
-  /** The empty window of an early start. */
+  /** The empty window that `startEarly` opens. */
   #first: Promise<PageTarget> | undefined;
   readonly #waiting = new WaitingAddress();
 
@@ -83,7 +83,7 @@ export class BrowserHost {
     return this.#browser !== undefined && !this.#isEnding;
   }
 
-  /** Where the browser may write. */
+  /** The profile folder from the options, or another one if the browser can't write there. */
   get profileDir(): string {
     return profileFolderFor(this.file, this.#options.profileDir);
   }
@@ -99,7 +99,7 @@ export class BrowserHost {
   startEarly(): void {
     if (this.#browser || this.#first) return;
     this.#first = this.#start(undefined, { isUnseen: false });
-    // Whoever opens the first page hears of a failure.
+    // A failure is reported by `open`, which awaits the same promise.
     this.#first.catch(() => undefined);
   }
 
@@ -110,10 +110,10 @@ export class BrowserHost {
     return opened;
   }
 
-  /** Asks the browser what doesn't depend on a window. */
+  /** Sends a request that needs no window. If no browser runs, one is started for it. */
   async ask<T>(method: string): Promise<T> {
     if (!this.isRunning) {
-      // Often the first window is about to open.
+      // Waits a little, since the first window is often about to open.
       const patience = sleep(ASK_PATIENCE_MS, undefined, { ref: false });
       await Promise.race([this.#started.promise, patience]);
     }
@@ -128,7 +128,6 @@ export class BrowserHost {
     }
   }
 
-  /** Empties what the pages' network cache holds. */
   async clearCache(): Promise<void> {
     const page = this.isRunning ? [...this.#pages.values()][0] : undefined;
     if (page) {
@@ -166,7 +165,7 @@ export class BrowserHost {
       const first = this.#first ?? this.#start(options.place, { isUnseen });
       this.#first = undefined;
       const target = await first;
-      // The empty window was closed before its time.
+      // The user may have closed the empty window, which ends the browser: it then starts again.
       if (!this.isRunning) return this.#open(options);
       const page = this.#adopt(target, options);
       const stopWaiting = (): void => this.#waiting.close();
@@ -178,7 +177,7 @@ export class BrowserHost {
       return await this.#openBeside(opener, options);
     } catch (error) {
       if (!opener.isClosing) throw error;
-      // The user has closed it at this moment.
+      // The user has just closed the opener.
       return this.#open(options);
     }
   }
@@ -205,7 +204,7 @@ export class BrowserHost {
     }
   }
 
-  /** Calls `take` at once: the browser's next message may be that the user has closed the window. */
+  /** Calls `take` with the new window at once, before the browser can report that it was closed. */
   #awaitTarget<T>({ isFirst }: { isFirst: boolean }, take: (target: PageTarget) => T): Promise<T> {
     return new Promise((resolve) => {
       this.#awaited = { isFirst, opened: (target) => resolve(take(target)) };
@@ -264,7 +263,7 @@ export class BrowserHost {
         this.#keepEmpty(outcome);
         return outcome;
       }
-      // A browser that ends with the program hasn't failed. The next attempt is then broken off.
+      // A browser that ends with the program hasn't failed. The loop's next round then throws.
       if (this.#isEndingForGood) continue;
       // If another process has the profile, a browser ends with code 0, or names its "process singleton".
       const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
@@ -278,7 +277,7 @@ export class BrowserHost {
   }
 
   #keepEmpty({ connection, sessionId }: PageTarget): void {
-    // The window gets a title: a question of the system, such as for the keyring, may keep it empty for long.
+    // The window needs a title: it may stay empty while the system asks for the keyring's password.
     const expression = `document.title = 'Tarnwick'`;
     connection.send('Runtime.evaluate', { expression }, sessionId).catch(() => undefined);
     const timer = setTimeout(() => {
@@ -298,8 +297,8 @@ export class BrowserHost {
   }
 
   /**
-   * Somebody may have forbidden the browser to be steered by programs: it then says nothing, for ever.
-   * Another one may want its user to sign in before it opens a window.
+   * Gives up a browser that opens no window. An administrator may have forbidden programs to
+   * control it, or it may want its user to sign in first.
    */
   #replaceSilent(browser: BrowserProcess): void {
     const silent = this.file;
@@ -332,11 +331,11 @@ export class BrowserHost {
           filter: [{ type: 'page' }],
         })
         .catch((error: unknown) => log.debug('Not attached:', errorMessage(error)));
-      // Reports closed windows. The event "detachedFromTarget" also comes when the browser closes its pipe.
+      // Reports closed windows. "detachedFromTarget" won't do: it also comes when the pipe closes.
       browser.connection
         .send('Target.setDiscoverTargets', { discover: true, filter: [{ type: 'page' }] })
         .catch((error: unknown) => log.debug('Not discovered:', errorMessage(error)));
-      // Else a page knows only the screen that it is on.
+      // Without this permission, a page knows only the screen that it is on.
       browser.connection
         .send('Browser.setPermission', {
           permission: { name: 'window-management' },
@@ -368,7 +367,7 @@ export class BrowserHost {
       awaited.opened({ connection, sessionId, targetId });
       return;
     }
-    // A developer's tool opens pages that are wanted.
+    // Developer tools, and windows opened while the debugging port is in use, may stay.
     const isWanted =
       url.startsWith('devtools:') ||
       (openerId === undefined && this.#options.debuggingPort !== undefined);
@@ -381,8 +380,8 @@ export class BrowserHost {
   }
 
   /**
-   * The system has taken this copy of the browser for the player's own, and given it an address to open.
-   * This opens it in the player's own copy, started by its file: the system could pick the wrong one again.
+   * Opens an address that the system sent by mistake to the browser that draws the windows. Starts
+   * the same browser program without the launcher's profile, so that the player's own is used.
    */
   #handOn(address: string): void {
     const args = argumentsForOwnBrowser(address);
@@ -396,14 +395,14 @@ export class BrowserHost {
   #leave(targetId: string): void {
     const [sessionId, page] = [...this.#pages].find(([, each]) => each.targetId === targetId) ?? [];
     if (sessionId !== undefined) this.#pages.delete(sessionId);
-    // Without a window some systems' browsers end, others don't.
+    // On some systems, the browser ends with its last window. On others, it must be told to end.
     if (this.#pages.size === 0 && !this.#awaited) this.#end();
     page?.reportGone('closed');
   }
 
   /**
-   * A browser that closes its pipe, as after a message that is too long, leaves its windows open. But
-   * their pages get no answers any more.
+   * Ends a browser that has closed its pipe, for example after a message that was too long. Its
+   * windows would stay open, but their pages would get no answers any more.
    */
   #endDeaf(browser: BrowserProcess): void {
     if (this.#browser !== browser || this.#isEnding || this.#pages.size === 0) return;
@@ -426,7 +425,7 @@ export class BrowserHost {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
       const hasFailed = (end.hasCrashed || FAILS_AGAIN) && hasJustStarted && this.mayStart;
-      // An unseen browser is kept: it may only have lacked the memory that a game takes.
+      // A browser without visible windows isn't passed over: a game may have left it no memory.
       if (hasFailed && !this.#isUnseenRun)
         this.#choice.passOver(this.file, { alsoLater: FAILS_AGAIN });
     }
@@ -435,9 +434,9 @@ export class BrowserHost {
 }
 
 /**
- * A window has opened that isn't the program's. Returns the arguments with which the player's own browser
- * opens it instead, or undefined if nobody needs it. An empty window is needed only on macOS, where a
- * click on the browser's icon may open it in this copy. Elsewhere only keys such as Ctrl+N open one here.
+ * Returns the arguments with which the player's own browser opens this address, or undefined if it
+ * should open nothing. A new tab opens only on macOS: there, the player may have clicked the
+ * browser's icon.
  */
 export function argumentsForOwnBrowser(
   address: string,
@@ -452,7 +451,7 @@ interface Attached {
   targetInfo: { targetId: string; openerId?: string; url: string };
 }
 
-/** A window that is opened from one without tabs and address bar has none either. */
+/** Opens the page's window from the opener's, so that it has no tabs and no address bar either. */
 async function openFrom(opener: PageSession, { address, place }: PageOptions): Promise<void> {
   const { x, y, width, height } = place.bounds;
   const features = ['noopener', 'popup', `width=${width}`, `height=${height}`];
@@ -470,12 +469,12 @@ async function openFrom(opener: PageSession, { address, place }: PageOptions): P
 }
 
 async function opensNothing(seconds: number): Promise<'silent'> {
-  // Second by second: while this process is too busy to listen, no time passes.
+  // Many short timers: a single long one would also count time in which this process is blocked.
   for (let second = 0; second < seconds; second++) await sleep(1000, undefined, { ref: false });
   return 'silent';
 }
 
 function endBrowser(browser: BrowserProcess): void {
-  // It may have ended by itself with its last window.
+  // The browser may have ended by itself with its last window.
   browser.connection.send('Browser.close').catch(() => undefined);
 }

@@ -2,11 +2,11 @@
 /** @import { PageReport, ReportedScreen } from './page-watcher.ts' */
 
 /**
- * Runs in the program's own world of each page, where the page can neither see nor change it. Only its
- * text gets there, so that nothing from outside the function may be used in it.
+ * Watches a page from an isolated world, where the page's scripts can neither see nor change this
+ * function. It is sent there as text, so it can use nothing from outside its body.
  *
- * This file is JavaScript since TypeScript's settings for the back end, which imports it, know no pages.
- * Those of `renderer/` check it.
+ * This file is JavaScript because the back end imports it, whose TypeScript settings lack the types
+ * of web pages. It is checked with the settings of `renderer/`.
  *
  * @param {(report: PageReport) => void} report
  * @param {typeof CommandLetter} commandLetter
@@ -57,7 +57,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
 
   async function watchScreens() {
     /**
-     * The browser's own objects would be empty ones as JSON.
+     * Copies the values, since the browser's own object would be empty as JSON.
      * @param {ReportedScreen} screen
      */
     const toRecord = (screen) => {
@@ -86,8 +86,8 @@ export function watchPage(report, commandLetter, { asksToClose }) {
   }
 
   /**
-   * An animation that begins just as the window is minimised would stand still for minutes after its
-   * return: a dialog that closes when a game starts would then still lie over the page.
+   * Resumes animations when the window comes back. If it was minimised just as they began, they
+   * would stand still for minutes: a dialog that closes as a game starts would stay on the page.
    */
   function letMovementsEnd() {
     const goOn = () => {
@@ -99,7 +99,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     document.addEventListener('visibilitychange', () => requestAnimationFrame(goOn));
   }
 
-  /** A file that is dropped where no part of the page takes it would replace the page. */
+  /** Prevents the browser from opening a dropped file in place of the page. */
   function keepFilesOut() {
     for (const type of /** @type {const} */ (['dragover', 'drop'])) {
       addEventListener(type, (event) => {
@@ -110,7 +110,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     }
   }
 
-  /** A link may not open a window of its own. */
+  /** Prevents links from opening new windows. */
   function keepLinksIn() {
     for (const type of /** @type {const} */ (['click', 'auxclick'])) {
       addEventListener(type, (event) => {
@@ -122,7 +122,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     }
   }
 
-  /** The browser's keys and menu don't belong to this program. */
+  /** Turns off the browser's keyboard shortcuts and, except for text, its context menu. */
   function keepBrowserOut() {
     const refused = [...'ntohjpsudlkebm'];
     addEventListener('keydown', (event) => {
@@ -145,8 +145,8 @@ export function watchPage(report, commandLetter, { asksToClose }) {
   }
 
   /**
-   * Makes the window's close button only ask. The browser lets a page do so once the user has clicked or
-   * typed in it.
+   * Makes the window's close button ask the program instead of closing the window. The browser
+   * allows this as soon as the user has clicked or typed in the page.
    */
   function askToClose() {
     let isLeaving = false;

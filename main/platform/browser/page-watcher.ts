@@ -1,7 +1,7 @@
 import { commandLetter } from '../../../bridge/command-letter.ts';
 import { watchPage } from './in-page.js';
 
-/** The function through which the watcher reports; only its own world has it. */
+/** The watcher reports through this function, which the page's own scripts can't call. */
 export const REPORT_FUNCTION = 'tarnwickReport';
 
 /** What the watcher tells of its page and of the window around it. */
@@ -24,11 +24,11 @@ export interface ReportedScreen {
   isPrimary: boolean;
 }
 
-/** The text that sets the watcher going. */
+/** Returns the script that starts the watcher in a page. */
 export function watcherText(options: { asksToClose: boolean }): string {
   const report = `(report) => ${REPORT_FUNCTION}(JSON.stringify(report))`;
   return `(${watchPage})(${report}, ${commandLetter}, ${JSON.stringify(options)})`;
 }
 
-/** Runs in the page's own world: its scripts can't open windows then, only the back end can. */
+/** Runs in the page itself, whose scripts then can't open windows: only the back end can. */
 export const PAGE_GUARD = 'window.open = () => null; undefined';

@@ -14,7 +14,7 @@ const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
 
-/** Whether the browser draws the page now. It waits for two pictures: the first may be an older one. */
+/** Whether the browser draws the page now. Waits for two frames: the first may be an older one. */
 const NEXT_PICTURE = `new Promise((resolve) => {
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)));
   setTimeout(() => resolve(false), 500);
@@ -40,9 +40,9 @@ export interface PageEvents {
   onReport(report: PageReport): void;
   onPost(text: string): void;
   onPostSync(text: string): string;
-  /** The page went to another address of its own. */
+  /** The window now shows this address, which is one of the program's own. */
   onAddress(address: string): void;
-  /** The window stays unless it is closed now. */
+  /** The user wants to close the window. It stays open unless this closes it. */
   onCloseRequested?(): void;
   onGone(how: 'closed' | 'crashed'): void;
 }
@@ -73,7 +73,7 @@ export class Page {
   readonly #server: PageServer;
   readonly #events: PageEvents;
   readonly #asksToClose: boolean;
-  /** Where the program's own script runs; absent while a page loads. */
+  /** The context of the page's own scripts; undefined while a page loads. */
   #context: { id: number; uniqueId: string } | undefined;
   /** The page's scripts are held back until this has resolved. */
   #isPrepared: Promise<void> | undefined;
@@ -82,7 +82,7 @@ export class Page {
   readonly #heldTexts = new Map<string, Uint8Array>();
   /** The last address that was the program's own. */
   #address: string;
-  /** A foreign page is open. Some, like "about:blank", need no request and have the program's origin. */
+  /** A foreign page is open. Checking its origin isn't enough: "about:blank" has the program's. */
   #isForeign = false;
   #isGone = false;
 
@@ -135,7 +135,7 @@ export class Page {
     this.#session.tell('Emulation.setEmulatedMedia', { features });
   }
 
-  /** Whether the system asks for pictures of the page, as it does while anything of it can be seen. */
+  /** Returns whether the browser draws the page, as it does while any part of it can be seen. */
   async isDrawn(): Promise<boolean> {
     const { result } = await this.#session.send<{ result: { value?: boolean } }>(
       'Runtime.evaluate',
@@ -180,7 +180,7 @@ export class Page {
   #flush(): void {
     const outbox = this.#outbox;
     this.#outbox = [];
-    // Without the page's script there is nobody to hear it.
+    // While a page loads, no script can receive the texts: they are dropped.
     if (!this.#context) return;
     const texts = outbox.map((text) => (text.length > MAX_TEXT ? this.#hold(text) : text));
     this.#session.tell('Runtime.evaluate', {
@@ -266,7 +266,7 @@ export class Page {
     if (!isAllowed) this.#events.onCloseRequested?.();
   }
 
-  /** Every frame could call these functions; only the program's own page is heard. */
+  /** Passes on the page's messages. Embedded pages can send some too, but these are refused. */
   #hear(call: { name: string; payload: string; executionContextId: number }): void {
     if (call.name === REPORT_FUNCTION) {
       this.#events.onReport(JSON.parse(call.payload) as PageReport);
@@ -291,7 +291,7 @@ export class Page {
   async #answer({ requestId, request, frameId, resourceType }: HeldRequest): Promise<void> {
     const isOwnFrame = frameId === this.#session.targetId;
     if (!request.url.startsWith(`${PAGE_ORIGIN}/`)) {
-      // A page may embed a video, but not leave.
+      // The program's page may embed foreign ones, such as a video, but they can't replace it.
       if (isOwnFrame)
         this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       else this.#session.tell('Fetch.continueRequest', { requestId });
@@ -305,11 +305,11 @@ export class Page {
     if (resourceType !== 'Document') {
       await this.#isPrepared;
     } else if (status === FORBIDDEN) {
-      // The page stays where it is.
+      // The window keeps showing its current page.
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     } else {
-      // Set already now: the page asks for its files before the browser reports its arrival.
+      // Doesn't wait for `#arrive`, since the page asks for its files before that is called.
       this.#isForeign = false;
     }
     const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };
@@ -363,7 +363,7 @@ export class Page {
     return text === undefined ? { status: 404, body: 'Not found' } : { status: 200, body: text };
   }
 
-  /** The page holds the file under a token; the browser alone knows where it lies. */
+  /** Returns the path of the file that the page holds under this token. */
   async #pathOfFile(token: string): Promise<string> {
     const { result } = await this.#session.send<{ result: { objectId?: string } }>(
       'Runtime.evaluate',

@@ -14,15 +14,15 @@ export interface BrowserOptions {
   hasHardwareAcceleration: boolean;
   /** Also opens the debugging protocol on this port of the loopback address. */
   debuggingPort: number | undefined;
-  /** The first window; without it the browser starts with none. */
+  /** The address that the first window shows. Without it, the browser starts with no window. */
   address: string | undefined;
   onEvent: (event: BrowserEvent) => void;
 }
 
 export interface BrowserEnd {
-  /** It ended with another exit code than 0, was killed, or could not be started. */
+  /** The browser ended with an exit code other than 0, was killed, or could not be started. */
   hasCrashed: boolean;
-  /** The last lines that it printed. */
+  /** The last lines that the browser printed. */
   output: string;
 }
 
@@ -84,9 +84,9 @@ const DISABLED_FEATURES = [
   'OptimizationHints',
   'AutofillServerCommunication',
   'NetworkTimeServiceQuerying',
-  // Edge of schools and firms may want a sign-in before its window.
+  // In schools and firms, Edge may ask for a sign-in before it opens a window.
   'msForceBrowserSignIn',
-  // At each start, a copy of Chrome, 1 GB, may stay on a Mac's disk.
+  // On a Mac, each start could leave a copy of Chrome (1 GB) on the disk.
   'MacAppCodeSignClone',
   // At each start, the browser would ask Google for its search with AI, and connect to the search engine.
   'AimEnabled',
@@ -115,7 +115,7 @@ const ARGUMENTS = [
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
   `--gcm-checkin-url=${NOBODY}`,
-  // Else a bar in each window would warn of such addresses.
+  // Without this, a bar in each window would warn of such addresses.
   '--test-type',
   // Without these the browser would ask for the system's keyring, though no page stores a password.
   '--password-store=basic',
@@ -138,7 +138,7 @@ function argumentsOf(options: BrowserOptions): string[] {
   }
   if (!options.hasHardwareAcceleration) args.push('--disable-gpu');
   const languages = platformInfo.isLinux ? languagesOf(process.env) : [];
-  // Some systems' browsers say English whatever the user speaks.
+  // Without this, some systems' browsers tell pages that the user speaks English.
   if (languages.length > 0) args.push(`--accept-lang=${languages.join()}`);
   if (options.debuggingPort !== undefined) {
     args.push(`--remote-debugging-port=${options.debuggingPort}`);
@@ -155,7 +155,7 @@ function environmentOf(env: NodeJS.ProcessEnv, profileDir: string): NodeJS.Proce
     // Until the page has painted, a window shows the desktop theme's background.
     GTK_THEME: 'Adwaita:dark',
     ...withUtf8(env),
-    // Else the folder for crash reports would lie outside the profile.
+    // Without this, the folder for crash reports would lie outside the profile.
     BREAKPAD_DUMP_LOCATION: path.join(profileDir, 'crashes'),
   };
 }

@@ -69,8 +69,8 @@ const DARK = 2;
 const BROWSER_THEME = 0;
 
 /**
- * The browser keeps a window's place under the address that the window opened with. When it writes, each
- * dot of that name begins a deeper object; when it reads, it looks for the whole name.
+ * Returns the first window's place under a key that contains dots: there the browser looks for it.
+ * But the browser saves it in nested objects, one for each part of the key.
  */
 function firstPlacement(preferences: string, { address, place }: ProfileOptions['first']): Json {
   const { hostname, pathname } = new URL(address);
@@ -93,7 +93,7 @@ function notedPlacement(preferences: string, levels: string[]): Json | undefined
   return isJsonObject(noted) ? noted : undefined;
 }
 
-/** Lays the values over those of the file. The browser fills in what is missing. */
+/** Merges the values into a file of the profile. The browser adds what else it needs. */
 function change(file: string, values: Json): void {
   const stored = readJson(file);
   const before = JSON.stringify(stored);
@@ -110,7 +110,7 @@ function readJson(file: string): Json {
   try {
     return JSON.parse(readFileSync(file, 'utf8')) as Json;
   } catch {
-    // The profile is new, or the browser will make the file anew.
+    // The file is missing or broken: a new one is written.
     return {};
   }
 }
@@ -126,8 +126,8 @@ function merge(stored: Json, values: Json): Json {
 }
 
 /**
- * A browser that crashed while the machine had another name leaves a lock that no later one
- * dares to take. Only this copy of the program uses the profile, so it can go.
+ * Deletes the lock of a browser that crashed while the machine had another name. Otherwise, no
+ * browser would start. This is safe, since only this copy of the program uses the profile.
  */
 function removeForeignLock(profileDir: string): void {
   let owner: string;

@@ -5,22 +5,21 @@ import type { Place } from './profile.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** Scripts of this world see the page, and the page doesn't see them. */
+/** The isolated world of the program's scripts: they see the page, but it doesn't see them. */
 export const OWN_WORLD = 'tarnwick';
 
 export interface PageOptions {
   address: string;
   place: Place;
-  /** Runs without a window. It needs a browser of its own, so no window may be open. */
+  /** Runs the page without a window. This fails while any window is open. */
   isUnseen?: boolean;
-  /** Sends what must be in force before the page loads. */
+  /** Sends the settings that must apply before the page loads. */
   prepare: (session: PageSession) => void;
   onEvent: (method: string, params: BrowserEvent['params']) => void;
-  /** The page's window is gone. */
   onGone: (how: 'closed' | 'crashed') => void;
 }
 
-/** The way to one open page. */
+/** The connection to one open page. */
 export class PageSession {
   readonly targetId: string;
   readonly options: PageOptions;
@@ -39,7 +38,7 @@ export class PageSession {
     return this.#connection.send<T>(method, params, this.#id);
   }
 
-  /** Sends what may fail because the page has gone, which is then of no interest. */
+  /** Sends a request whose failure doesn't matter, since the page may have gone. */
   tell(method: string, params?: object): void {
     this.send(method, params).catch((error: unknown) =>
       log.debug('Not done:', errorMessage(error)),
@@ -65,7 +64,7 @@ export class PageSession {
   }
 }
 
-/** A page's window that is there, and that nobody has taken over yet. */
+/** A new window, before a `PageSession` takes it over. */
 export interface PageTarget {
   connection: BrowserConnection;
   sessionId: string;

@@ -10,7 +10,7 @@ const log = createLogger('Windows/Browser');
  * The first window opens before anything can answer its requests, and the browser would soon say that
  * the site can't be reached. So it opens for an address that takes the request and never answers: it
  * stays empty until its page takes over. The port is open for no longer than that, to this machine
- * alone, and nothing is read from it.
+ * alone, and what it receives is ignored.
  *
  * The address lies at the pages' own host: for any other one the browser would have to start a second
  * process before the first page shows.
@@ -21,7 +21,7 @@ export class WaitingAddress {
   async open(): Promise<string> {
     this.close();
     const server = createServer((socket) => {
-      // Else the end of the connection would not be noticed.
+      // If the request weren't read, the end of the connection would not be noticed.
       socket.resume().unref();
       socket.on('error', () => undefined);
     });
@@ -35,7 +35,7 @@ export class WaitingAddress {
     }
   }
 
-  /** Connections that the browser still has stay until it gives them up. */
+  /** Accepts no new connections. Open ones stay until the browser closes them. */
   close(): void {
     this.#server?.close();
     this.#server = undefined;

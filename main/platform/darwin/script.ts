@@ -50,7 +50,7 @@ function run([input]) {
 }
 `;
 
-/** macOS doesn't tell a script when its notice is clicked. */
+/** Ignores `onClick`: macOS doesn't tell a script when its notice is clicked. */
 export async function notifyOnMac({ title, body, silent }: Notice): Promise<void> {
   await runScript(NOTICE, { title, body, silent });
 }

@@ -1,4 +1,4 @@
-/** A value with its type, where D-Bus wants any type. */
+/** A value with its type, for places where D-Bus accepts any type. */
 export class Variant {
   readonly signature: string;
   readonly value: unknown;
@@ -33,7 +33,7 @@ function endOfType(signature: string, start: number): number {
   return at;
 }
 
-/** Every type starts at a multiple of its own size. */
+/** Returns the number of bytes that a value's position must be a multiple of. */
 function alignmentOf(type: string): number {
   switch (type[0]) {
     case 'y':

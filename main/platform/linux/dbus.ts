@@ -47,7 +47,7 @@ export interface Call {
   args?: unknown[];
 }
 
-/** What an object on this side answers: the types and the values. */
+/** An object's answer to a call. Undefined stands for an answer without values. */
 export type Answer = [signature: string, values: unknown[]] | undefined;
 export type ObjectHandler = (call: {
   interface: string | undefined;
@@ -76,7 +76,7 @@ export class DBus {
   #lastSerial = 0;
   /** The name that the bus gave to this connection. */
   name = '';
-  /** The bus has gone, as it does at the end of the desktop's session. */
+  /** Resolves when the bus has gone, as it does at the end of the desktop's session. */
   readonly ended: Promise<void>;
 
   /** Fails when no bus runs. */
@@ -140,7 +140,7 @@ export class DBus {
     this.#send(SIGNAL, { ...headers, signature }, args);
   }
 
-  /** Answers calls of others to an object on this side. An error is sent back as a failure. */
+  /** Answers other programs' calls to this object. If the handler throws, the call fails. */
   serve(objectPath: string, handler: ObjectHandler): void {
     this.#objects.set(objectPath, handler);
   }
@@ -167,7 +167,7 @@ export class DBus {
       const parsed = parseMessage(this.#received);
       if (!parsed) return;
       this.#received = this.#received.subarray(parsed.length);
-      // Whoever awaits an answer must have it before the next message is heard.
+      // Code that awaits an answer must run before the next message is handled.
       setImmediate(() => this.#receive(parsed.message));
     }
   }
@@ -214,7 +214,7 @@ function socketPath(env: NodeJS.ProcessEnv): string {
   throw new Error('This session has no message bus');
 }
 
-/** The bus knows the user from the socket itself. */
+/** Needs no password: the system tells the bus which user has opened the socket. */
 function authenticate(socket: net.Socket): Promise<void> {
   return new Promise((resolve, reject) => {
     socket.once('error', reject);

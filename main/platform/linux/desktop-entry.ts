@@ -5,13 +5,13 @@ import { writeTextAtomic } from '../../base/files/atomic.ts';
 
 // The freedesktop form: https://specifications.freedesktop.org/desktop-entry-spec/latest/
 
-/** Also the name by which X11 knows the windows, and by which notices refer to the program. */
+/** The name of the desktop entry's file, by which windows on X11 and notices refer to it. */
 export const ENTRY_NAME = 'tarnwick';
 
 export interface ProgramEntry {
   /** The folder for the data of all the user's programs. Their entries are in "applications" below it. */
   dataHome: string;
-  /** Starts the program. */
+  /** The command that starts the program: a file and its arguments. */
   command: string[];
   iconFile: string;
   /** The browser that draws the windows. */
@@ -19,9 +19,9 @@ export interface ProgramEntry {
 }
 
 /**
- * Tells the desktop which name and icon the windows have, and how they are started once they were
- * pinned. Written only when something has changed. Desktops pass over the entry of a program that is
- * gone, because of its `TryExec`.
+ * Writes the program's desktop entry if it has changed. The entry tells the desktop the name and
+ * icon of the windows, and how to start the program when the player has pinned it. Because of
+ * `TryExec`, desktops ignore the entry once the program is deleted.
  */
 export function keepProgramEntry({ dataHome, command, iconFile, browser }: ProgramEntry): void {
   const file = path.join(dataHome, 'applications', `${ENTRY_NAME}.desktop`);
@@ -42,7 +42,7 @@ export function desktopEntry(fields: Record<string, string>): string {
   return ['[Desktop Entry]', 'Type=Application', 'Name=Tarnwick', ...lines, ''].join('\n');
 }
 
-/** Starts a program with a "%" in its path: GNOME itself would look for one with the "%" doubled. */
+/** Starts programs whose path has a "%": GNOME itself would look for a path with "%%" instead. */
 const RUNNER = 'env';
 
 export function execLine(command: string[]): string {
@@ -50,7 +50,7 @@ export function execLine(command: string[]): string {
   return parts.map(quoteExec).join(' ');
 }
 
-/** The command of an entry's text. */
+/** Returns the command in the text of a desktop entry; undefined if it has none. */
 export function parseExecLine(entry: string): string[] | undefined {
   const line = /^Exec=(.*)$/m.exec(entry)?.[1];
   const value = line?.replaceAll('\\\\', '\\');
@@ -58,7 +58,7 @@ export function parseExecLine(entry: string): string[] | undefined {
   return parts?.[0] === RUNNER ? parts.slice(1) : parts;
 }
 
-/** On Wayland the browser names its windows after the address that the first one opened with. */
+/** Returns the name that the browser gives its windows on Wayland. It contains the pages' host. */
 function waylandId(browser: string): string {
   const brand = /edge/i.test(path.basename(browser)) ? 'msedge' : 'chrome';
   return `${brand}-${new URL(PAGE_ORIGIN).hostname}__-Default`;
@@ -68,12 +68,12 @@ function readText(file: string): string | undefined {
   try {
     return readFileSync(file, 'utf8');
   } catch {
-    // The first start of this user.
+    // There is no entry yet.
     return undefined;
   }
 }
 
-// Two rules apply at once: those of a quoted argument and, around them, those of a value.
+// Escapes the argument twice: first for its quotation marks, then as a value of the desktop entry.
 function quoteExec(arg: string): string {
   const quoted = arg.replaceAll(/["`$\\]/g, '\\$&').replaceAll('%', '%%');
   return `"${escapeValue(quoted)}"`;

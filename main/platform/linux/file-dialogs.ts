@@ -16,7 +16,7 @@ const PORTAL = {
   interface: 'org.freedesktop.portal.FileChooser',
 } as const;
 
-/** The desktop's own dialog where there is one, else that of a small program. */
+/** Shows the desktop's own dialog, or that of `zenity` or `kdialog` if the desktop has none. */
 export function linuxFileDialogs(bus: DBus | undefined): ShowFileDialog {
   return async (request) => {
     if (bus) {
@@ -35,7 +35,7 @@ async function askPortal(bus: DBus, request: FileDialogRequest): Promise<string[
   const token = `tarnwick${randomUUID().replaceAll('-', '')}`;
   const sender = bus.name.slice(1).replaceAll('.', '_');
   const answered = Promise.withResolvers<unknown[]>();
-  // The answer comes as a signal; it must be awaited before the question is asked.
+  // The answer comes as a signal, so the program must listen for it before it asks.
   const stop = await bus.onSignal(
     {
       path: `${PORTAL.path}/request/${sender}/${token}`,

@@ -13,7 +13,6 @@ const SERVER = {
   interface: 'org.freedesktop.Notifications',
 } as const;
 
-/** Notices of the desktop's own kind. */
 export class LinuxNotifier {
   readonly #bus: DBus;
   readonly #hasMarkup: boolean;

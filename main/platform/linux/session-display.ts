@@ -1,15 +1,15 @@
-/** How programs reach the display of the session that they were started in. */
+/** Environment variables that tell a program where its session's display is. */
 const NAMES = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY'] as const;
 
 const MARK = '--session-';
 
-/** Tells the running copy where this session's display is: that copy may have outlived its own session. */
+/** Adds arguments that tell the running copy where this session's display is. */
 export function withSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return args;
   return [...args, ...NAMES.map((name) => `${MARK}${name}=${env[name] ?? ''}`)];
 }
 
-/** Windows and games now open on the display that the arguments name. Returns the other arguments. */
+/** Makes windows and games use the display that the arguments name. Returns the other arguments. */
 export function takeSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   for (const name of NAMES) {
     const start = `${MARK}${name}=`;

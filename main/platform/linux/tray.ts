@@ -19,7 +19,7 @@ type TrayOptions = Parameters<Shell['createTray']>[0];
 
 /**
  * The icon in the desktop's panel, as a StatusNotifierItem. Some desktops show none, such as GNOME
- * without its extension. At a login the panel often starts after the program.
+ * without its extension. At login the panel may start after the program: the icon appears then.
  */
 export async function createLinuxTray(bus: DBus, options: TrayOptions): Promise<Tray> {
   bus.serve(ITEM_PATH, itemHandler(options));
@@ -41,7 +41,7 @@ export async function createLinuxTray(bus: DBus, options: TrayOptions): Promise<
   return tray;
 }
 
-/** Never fails: without a panel there is no icon. */
+/** Registers the icon, and returns whether a panel can show it. Never fails. */
 async function register(bus: DBus): Promise<boolean> {
   try {
     await bus.call({
@@ -91,7 +91,7 @@ function menuHandler(menu: TrayMenuItem[]): ObjectHandler {
     if (item === undefined) return { 'children-display': new Variant('s', 'submenu') };
     return item === 'separator'
       ? { type: new Variant('s', 'separator') }
-      : // An underscore marks the next letter as a key.
+      : // A single underscore would make the next letter a shortcut key.
         { label: new Variant('s', item.label.replaceAll('_', '__')) };
   };
   const children = menu.map(

@@ -10,7 +10,7 @@ const CURRENT_USER = 0x80000001;
 const ONLY_NUMBERS = 0x10;
 const PERSONALIZE = String.raw`Software\Microsoft\Windows\CurrentVersion\Themes\Personalize`;
 
-/** Windows before 10 has no such choice, and is light. */
+/** Returns false on Windows 8 and older, which have no dark mode. */
 export function windowsPrefersDark(): boolean {
   const isLight = [1];
   const size = [4];

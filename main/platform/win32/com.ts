@@ -17,7 +17,7 @@ const IN_THIS_PROCESS = 1;
 
 const POINTER_SIZE = 8;
 
-/** Something that Windows refused, with its own number for the reason. */
+/** Thrown when a function of Windows fails. `code` is its result as an unsigned number. */
 export class WindowsError extends Error {
   override name = 'WindowsError';
   readonly code: number;
@@ -54,8 +54,8 @@ export function createObject(classId: string, interfaceId: string): Pointer {
 }
 
 /**
- * Calls the method at this place of the object's table. Places count from 0 and begin with the three that
- * every object has. `parameters` are the C types of `args`.
+ * Calls the method at this place, counted from 0, in the object's table of methods. The first three
+ * methods are the same for every object. `parameters` are the C types of `args`.
  */
 export function callMethod(
   object: Pointer,
@@ -68,7 +68,7 @@ export function callMethod(
   check(`Method ${place}`, koffi.call(method, prototype(parameters), object, ...args) as number);
 }
 
-/** Calls a method whose last parameter is a place for an object, and returns that object. */
+/** Calls a method that returns an object through its last parameter, and returns that object. */
 export function askMethod(
   object: Pointer,
   place: number,
@@ -81,7 +81,6 @@ export function askMethod(
   return answer[0]!;
 }
 
-/** Another interface of the same object. */
 export function interfaceOf(object: Pointer, interfaceId: string): Pointer {
   return askMethod(object, 0, 'void *', guid(interfaceId));
 }

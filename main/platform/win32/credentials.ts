@@ -3,7 +3,7 @@ import type * as koffi from 'koffi';
 import { service } from '../../base/service.ts';
 import type { Pointer } from './com.ts';
 
-// Texts among the passwords that Windows keeps for its user.
+// Reads and writes texts in the Credential Manager, where Windows keeps the user's passwords.
 
 const GENERIC = 1;
 const UNTIL_REMOVED = 3;
@@ -48,7 +48,7 @@ export function writeCredential(
   throw new Error(`Windows could not keep the password "${name}": error ${lastError()}`);
 }
 
-/** Loaded on first use: few need it, and every start loads this file, on all systems. */
+/** Loads Windows' functions only on first use: every start imports this file, on all systems. */
 const getFunctions = service(() => {
   const { decode, load, struct } = createRequire(import.meta.url)('koffi') as typeof koffi;
   struct('Credential', {

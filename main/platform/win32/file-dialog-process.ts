@@ -20,7 +20,7 @@ const SAVE_DIALOG = 'C0B4E2F3-BA21-4773-8DBA-335EC946EB8B';
 const I_SAVE_DIALOG = '84BCCD23-5FDE-4CDB-AEA4-AF64B83D78AB';
 const I_SHELL_ITEM = '43826D1E-E718-42EE-BC55-A1E261C37BFE';
 
-// Places in the tables of methods.
+// The place of each method, as `callMethod` needs it.
 const DIALOG = {
   Show: 3,
   SetFileTypes: 4,
@@ -66,7 +66,7 @@ function showDialog(request: FileDialogRequest, owner: Pointer | null): string[]
       patterns: patternsOf(filter).join(';'),
     }));
     callMethod(dialog, DIALOG.SetFileTypes, 'uint32_t, FilterSpec *', specs.length, specs);
-    // Else a name that is typed without its ending would stay so.
+    // Windows adds this ending to a name that the user types without one.
     const [ending] = filters[0]!.extensions;
     if (ending && ending !== '*') callMethod(dialog, DIALOG.SetDefaultExtension, 'str16', ending);
   }

@@ -4,7 +4,7 @@ import { text } from 'node:stream/consumers';
 import { NAME_SOURCES, ownProgramFile } from '../../base/own-programs.ts';
 import type { ShowFileDialog } from '../file-dialogs.ts';
 
-/** `ownerWindow` returns the window that waits for the dialog, which else could open behind it. */
+/** Each dialog opens in front of the window that `ownerWindow` returns. */
 export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined>): ShowFileDialog {
   return async (request) => {
     const owner = (await ownerWindow())?.toString();
@@ -16,7 +16,7 @@ export function windowsFileDialogs(ownerWindow: () => Promise<bigint | undefined
         ownProgramFile('file-dialog-process'),
         JSON.stringify({ ...request, owner }),
       ],
-      // `windowsHide` would hide the dialog with the console. This way there is no console.
+      // `detached` avoids a console window. `windowsHide` would also hide the dialog.
       { detached: true, stdio: ['ignore', 'pipe', 'pipe'] },
     );
     const [paths, failure, [code]] = await Promise.all([

@@ -2,7 +2,7 @@ import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from '../browser/page.ts';
 import type { TaskbarButtons } from './taskbar-buttons.ts';
 
-/** What a window needs of the system; only Windows lets a program hide the window of another one. */
+/** Finds, hides and shows the browser's windows. Only Windows lets a program do so. */
 export type WindowFinder = Pick<TaskbarButtons, 'windows' | 'titleOf' | 'hide' | 'show'>;
 
 const LOOKS = 20;
@@ -10,7 +10,7 @@ const LOOK_MS = 25;
 
 let lastNumber = 0;
 
-/** The system's window around a page. It is hidden and shown in the order in which that is asked. */
+/** The system's window around a page. Each call of `hide` or `show` waits for the one before. */
 export class HideableWindow {
   readonly #page: Pick<Page, 'send'>;
   readonly #finder: WindowFinder;
@@ -32,7 +32,7 @@ export class HideableWindow {
     });
   }
 
-  /** Returns whether the window was there. */
+  /** Returns false when the window was never hidden, or is gone. */
   show(options: { focus: boolean }): Promise<boolean> {
     return this.#inTurn(async () => {
       return this.#handle !== undefined && this.#finder.show(this.#handle, options);
@@ -50,7 +50,7 @@ export class HideableWindow {
     return windows.length > 1 ? this.#findMarked() : windows[0];
   }
 
-  /** Nobody tells which window holds a page, but the window's title contains the page's title. */
+  /** Finds the page's window by a mark, which is put into the page's title for a moment. */
   async #findMarked(): Promise<bigint | undefined> {
     const mark = unseenMark(++lastNumber);
     const retitle = (expression: string): Promise<unknown> =>
@@ -70,7 +70,7 @@ export class HideableWindow {
   }
 }
 
-/** A number in letters without a width. */
+/** Returns the number in characters without a width, so that the user doesn't see it. */
 function unseenMark(number: number): string {
   const digits = number.toString(2).replaceAll('0', '\u2060').replaceAll('1', '\u200b');
   return `\u2063${digits}\u2063`;

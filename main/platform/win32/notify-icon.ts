@@ -18,7 +18,7 @@ type Procedure = (
   l: number | bigint,
 ) => number | bigint;
 
-/** Windows may call it as long as the program runs. */
+/** Lets Windows call a function for as long as the program runs. */
 export function registerProcedure(answer: Procedure): bigint {
   return koffi.register(answer, koffi.pointer(PROCEDURE));
 }
@@ -27,7 +27,7 @@ koffi.struct('NotifyIcon', {
   size: 'uint32_t',
   window: 'void *',
   id: 'uint32_t',
-  /** Which of the following count. */
+  /** The fields below that Windows uses, as a sum of `ICON_PARTS`. */
   parts: 'uint32_t',
   message: 'uint32_t',
   picture: 'void *',
@@ -89,7 +89,7 @@ export const postMessage = user.func(
   'bool __stdcall PostMessageW(void *, uint32_t, uintptr_t, intptr_t)',
 );
 export const namedMessage = user.func('uint32_t __stdcall RegisterWindowMessageW(str16)');
-/** Takes the bytes of a PNG file too. */
+/** The first parameter may be the bytes of a PNG file. */
 export const createIcon = user.func(
   'void * __stdcall CreateIconFromResourceEx(void *, uint32_t length, bool, uint32_t version, int width, int height, uint32_t)',
 );

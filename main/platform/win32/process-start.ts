@@ -12,14 +12,14 @@ const getTimes = kernel.func(
 
 const ASK_ONLY = 0x1000;
 
-/** When a process was started, in Windows' own count. Fails for one that is gone. */
+/** Returns when a process was started, in units of 100 ns since 1601. Throws if it has ended. */
 export function windowsProcessStart(pid: number): string {
   const handle = openProcess(ASK_ONLY, false, pid) as Pointer | null;
   if (!handle) throw new Error(`There is no process ${pid}`);
   try {
     const [start, end] = [[0], [0]] as [[number | bigint], [number | bigint]];
     const isKnown = getTimes(handle, start, end, [0], [0]) as boolean;
-    // One that has ended can still be asked for as long as any program has a handle to it.
+    // A process that has ended can still be opened while any program has a handle to it.
     if (!isKnown || BigInt(end[0]) !== 0n) throw new Error(`The process ${pid} has ended`);
     return String(start[0]);
   } finally {

@@ -1,17 +1,17 @@
 import koffi from 'koffi';
 import { callMethod, guid, type Pointer } from './com.ts';
 
-/** Properties of a shortcut or of a window: a text under a key. */
+/** The interface for the properties of a shortcut or a window. */
 export const PROPERTY_STORE = '886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99';
 
-// Places in the table of methods.
+// The place of each method, as `callMethod` needs it.
 const STORE = { SetValue: 6, Commit: 7 };
 
 const APP_USER_MODEL = '9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3';
 
-/** Ties windows, shortcuts, jump list and notices together. */
+/** Shortcuts, windows, notices and jump lists with the same ID belong to one program. */
 export const APPLICATION_ID = key(APP_USER_MODEL, 5);
-/** What a window's button starts after it was pinned, and how it then looks. */
+/** What a taskbar button starts once it is pinned, and the icon and name that it then has. */
 export const START_COMMAND = key(APP_USER_MODEL, 2);
 export const START_ICON = key(APP_USER_MODEL, 3);
 export const START_NAME = key(APP_USER_MODEL, 4);

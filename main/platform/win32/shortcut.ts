@@ -6,7 +6,7 @@ const SHELL_LINK = '00021401-0000-0000-C000-000000000046';
 export const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
 const I_PERSIST_FILE = '0000010B-0000-0000-C000-000000000046';
 
-// Places in the tables of methods.
+// The place of each method, as `callMethod` needs it.
 const LINK = { SetDescription: 7, SetArguments: 11, SetIconLocation: 17, SetPath: 20 };
 const FILE = { Save: 6 };
 
@@ -18,7 +18,7 @@ export interface Link {
   properties: [key: Buffer, text: string][];
 }
 
-/** What a shortcut and an entry of the jump list have in common. */
+/** Makes a link, which is then saved as a shortcut or added to the jump list. */
 export function createLink(options: Link): Pointer {
   const link = createObject(SHELL_LINK, I_SHELL_LINK);
   callMethod(link, LINK.SetPath, 'str16', options.target);
@@ -31,7 +31,7 @@ export function createLink(options: Link): Pointer {
   return link;
 }
 
-/** Fails when the system refuses it. */
+/** Throws when Windows can't write the file. */
 export function writeWindowsShortcut({ file, appId, ...shortcut }: Shortcut): void {
   const link = createLink({ ...shortcut, properties: [[APPLICATION_ID, appId]] });
   const persistent = interfaceOf(link, I_PERSIST_FILE);
@@ -42,7 +42,7 @@ export function writeWindowsShortcut({ file, appId, ...shortcut }: Shortcut): vo
   }
 }
 
-/** No path or argument of this program can hold a quotation mark on Windows. */
+/** Escapes no quotation marks: on Windows, no path or argument of this program can hold one. */
 export function commandLine(args: string[]): string {
   return args.map((arg) => `"${arg}"`).join(' ');
 }

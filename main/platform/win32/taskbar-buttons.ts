@@ -20,7 +20,7 @@ export class TaskbarButtons {
     this.#identity = options.identity;
   }
 
-  /** Notices of this process then come under the program's name, with this picture. */
+  /** Makes Windows show this process's notices under the program's name, with this picture. */
   async identifyProcess(pictureFile: string): Promise<void> {
     (await loadTaskbar()).identifyProcess(this.#identity(), pictureFile);
   }
@@ -35,7 +35,7 @@ export class TaskbarButtons {
     }
   }
 
-  /** 0 to 1 on every button; -1 removes it. */
+  /** Shows a progress of 0 to 1 on every button; -1 removes it. */
   showProgress(fraction: number): void {
     this.#showProgress(fraction).catch((error: unknown) =>
       log.debug('The taskbar shows no progress:', error),
@@ -59,7 +59,7 @@ export class TaskbarButtons {
     return (await loadVisibility()).titleOf(window);
   }
 
-  /** The window's page goes on. */
+  /** The page of the hidden window keeps running. */
   async hide(window: bigint): Promise<void> {
     (await loadVisibility()).hideWindow(window);
   }
@@ -75,7 +75,7 @@ export class TaskbarButtons {
   }
 }
 
-// Both can only be loaded on Windows.
+// Both modules can only be loaded on Windows.
 
 function loadTaskbar(): Promise<typeof taskbar> {
   return import('./taskbar.ts');

@@ -15,7 +15,7 @@ import { commandLine, createLink, I_SHELL_LINK } from './shortcut.ts';
 
 const log = createLogger('Windows/Taskbar');
 
-/** How the taskbar knows the program, whose windows belong to a browser. */
+/** What the taskbar needs to show this program instead of the browser that draws its windows. */
 export interface ProgramIdentity {
   appId: string;
   name: string;
@@ -56,7 +56,7 @@ export function windowsOf(processId: number): Pointer[] {
   return found;
 }
 
-/** Notices of this process then come under the program's name, with this picture. */
+/** Makes Windows show this process's notices under the program's name, with this picture. */
 export function identifyProcess({ appId, name }: ProgramIdentity, pictureFile: string): void {
   const key = `Software\\Classes\\AppUserModelId\\${appId}`;
   const describe = (value: string, text: string): unknown =>
@@ -66,7 +66,7 @@ export function identifyProcess({ appId, name }: ProgramIdentity, pictureFile: s
   check('SetCurrentProcessExplicitAppUserModelID', setOwnId(appId) as number);
 }
 
-/** Without it a window's button shows the browser, and a pinned one would start it. */
+/** Makes a window's button show the program, not the browser, and start it once it is pinned. */
 export function identifyWindow(window: Pointer, identity: ProgramIdentity): void {
   const { appId, name, executable, iconFile } = identity;
   const store: [Pointer | null] = [null];
@@ -75,7 +75,7 @@ export function identifyWindow(window: Pointer, identity: ProgramIdentity): void
     [START_COMMAND, commandLine([executable.file, ...executable.args])],
     [START_NAME, name],
     ...(iconFile ? [[START_ICON, `${iconFile},0`] as [Buffer, string]] : []),
-    // The last one: with it the taskbar reads the others.
+    // This must be set last: it makes the taskbar read the others.
     [APPLICATION_ID, appId],
   ]);
   release(store[0]!);
@@ -83,7 +83,7 @@ export function identifyWindow(window: Pointer, identity: ProgramIdentity): void
 
 const TASKBAR_LIST = '56FDF344-FD6D-11D0-958A-006097C9A090';
 const I_TASKBAR_LIST_3 = 'EA1AFB91-9E28-4B86-90E9-9E9F8A5EEFAF';
-// Places in the table of methods.
+// The place of each method, as `callMethod` needs it.
 const TASKBAR = { HrInit: 3, SetProgressValue: 9, SetProgressState: 10 };
 
 const NO_PROGRESS = 0;
@@ -91,7 +91,7 @@ const PROGRESS_STEPS = 1000;
 
 let taskbar: Pointer | undefined;
 
-/** `fraction` is 0 to 1; -1 removes it. */
+/** `fraction` is 0 to 1; -1 removes the progress. */
 export function showProgress(window: Pointer, fraction: number): void {
   if (taskbar === undefined) {
     taskbar = createObject(TASKBAR_LIST, I_TASKBAR_LIST_3);
@@ -111,7 +111,7 @@ const I_CUSTOM_DESTINATION_LIST = '6332DEBF-87B5-4670-90C0-5E57B408A49E';
 const OBJECT_COLLECTION = '2D3468C1-36A7-43B6-AC24-D3F02FD9607A';
 const I_OBJECT_COLLECTION = '5632B1A4-E38A-400A-928A-D4CD63230295';
 const I_OBJECT_ARRAY = '92CA9DCD-5622-4BBA-A805-5E9F541BD8C9';
-// Places in the tables of methods.
+// The place of each method, as `callMethod` needs it.
 const LIST = { SetAppID: 3, BeginList: 4, AppendCategory: 5, CommitList: 8, DeleteList: 10 };
 const ARRAY = { GetCount: 3, GetAt: 4 };
 const COLLECTION = { AddObject: 5 };
@@ -130,7 +130,7 @@ export function setJumpList(
     callMethod(list, LIST.SetAppID, 'str16', appId);
     const types = '_Out_ uint32_t *, void *';
     const removed = askMethod(list, LIST.BeginList, types, [0], guid(I_OBJECT_ARRAY));
-    // Windows refuses a category that holds again what the player has taken out of it.
+    // Windows refuses a category with an entry that the player has removed from it.
     const unwanted = argumentsOfAll(removed);
     release(removed);
     const links = createObject(OBJECT_COLLECTION, I_OBJECT_COLLECTION);

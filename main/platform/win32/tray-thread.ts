@@ -29,7 +29,7 @@ export type TrayEvent =
   | { type: 'menu'; index: number }
   | { type: 'session'; state: SessionState };
 
-/** Windows is about to end the session or to shut down, goes on after all, or ends it now. */
+/** At a shutdown or logout, Windows first asks, then tells whether the session stays or ends. */
 export type SessionState = 'asked' | 'stays' | 'ends';
 
 export interface TrayNotice {
@@ -39,14 +39,14 @@ export interface TrayNotice {
 }
 
 const FROM_ICON = 0x8001;
-/** The program sends it when a notice lies in the port. */
+/** The program sends this message after each notice, to wake the thread that shows it. */
 export const WAKE = 0x8002;
 
 const SESSION_ASKED = 0x11;
 const SESSION_DECIDED = 0x16;
 /** The program hears of the shutdown before the browser ends, which would else look like a crash. */
 const FIRST_TO_END = 0x3ff;
-/** Windows waits 5 s for a program. */
+/** How long the program may take to end at a shutdown: after 5 s, Windows ends it. */
 const END_PATIENCE_MS = 4_500;
 
 const LEFT_CLICK = 0x202;
@@ -59,7 +59,7 @@ const SEPARATOR = 0x800;
 const PROCEDURE = -4;
 const ICON_VERSION = 0x30000;
 const ICON_SIZE = 32;
-/** More than a message takes. */
+/** In bytes: a message of Windows takes up to 48. */
 const MESSAGE_SIZE = 64;
 
 if (parentPort) run(parentPort, workerData as TrayThreadOptions);
@@ -126,13 +126,13 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
   };
   const followDecision = (state: SessionState): void => {
     tell({ type: 'session', state });
-    // Once this has returned, Windows ends the program wherever it is.
+    // Once this has returned, Windows ends the program, even while it is still saving.
     if (state === 'ends') pauseThread(END_PATIENCE_MS);
   };
   const procedure = windows.registerProcedure((target, message, w, l) => {
     if (message === FROM_ICON) hearIcon(Number(l) & 0xffff);
     else if (message === WAKE) showNotices();
-    // Windows' desktop has started anew.
+    // The taskbar has started anew, without the icon.
     else if (message === taskbarCreated) windows.notifyIcon('add', icon);
     else if (message === SESSION_ASKED) return agreeToEnd();
     else if (message === SESSION_DECIDED) followDecision(Number(w) === 0 ? 'stays' : 'ends');
@@ -147,7 +147,7 @@ function run(port: MessagePort, { iconFile, tooltip, labels }: TrayThreadOptions
   while ((windows.getMessage(message, null, 0, 0) as number) > 0) windows.dispatchMessage(message);
 }
 
-/** Shows the menu until something is chosen; returns its place, or -1. */
+/** Shows the menu, and returns the index of the chosen label, or -1 if none was chosen. */
 function askMenu(window: Pointer, labels: (string | undefined)[]): number {
   const menu = windows.createMenu() as Pointer;
   for (const [index, label] of labels.entries()) {
@@ -155,7 +155,7 @@ function askMenu(window: Pointer, labels: (string | undefined)[]): number {
   }
   const point = [0, 0];
   windows.getCursor(point);
-  // Else a click beside the menu would not close it.
+  // The menu's window must be in front: else a click beside the menu would not close it.
   windows.setForeground(window);
   const chosen = windows.trackMenu(menu, ANSWER_ITEM, ...point, 0, window, null) as number;
   windows.destroyMenu(menu);

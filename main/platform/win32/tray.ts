@@ -15,12 +15,12 @@ const log = createLogger('Windows/Tray');
 
 const QUIT = 0x12;
 
-/** Windows refuses longer ones. */
+/** The most characters that Windows takes for a notice's title and text. */
 const MAX_TITLE = 63;
 const MAX_BODY = 255;
 
 type TrayOptions = Parameters<Shell['createTray']>[0] & {
-  /** Windows tells only programs with a window, such as the icon's, that the session ends. */
+  /** Called at a shutdown or logout, which Windows reports to the icon's window. */
   onSession: (state: SessionState) => void;
 };
 
@@ -32,7 +32,7 @@ export class WindowsTray implements Tray {
   #onNoticeClick: (() => void) | undefined;
   #isShown = false;
 
-  /** Resolves once the icon is there, or can't be. */
+  /** Resolves even if the icon can't be shown: `isShown` is then false. */
   static async show(options: TrayOptions): Promise<WindowsTray> {
     const { promise, resolve } = Promise.withResolvers<void>();
     const tray = new WindowsTray(options, resolve);
@@ -101,8 +101,8 @@ export class WindowsTray implements Tray {
   }
 
   /**
-   * An icon would outlive its program. And Node.js waits at its end for the thread, which sleeps in
-   * Windows: only this message wakes it then.
+   * Removes the icon, which would outlive the program, and ends its thread. Node.js waits for that
+   * thread, which sleeps inside Windows until it gets a message.
    */
   #remove(): void {
     if (this.#window === undefined) return;

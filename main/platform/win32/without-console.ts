@@ -6,7 +6,7 @@ import { spawn } from 'node:child_process';
  */
 export const WITHOUT_CONSOLE = '--without-console';
 
-/** Starts the program again on its own, and ends this process with its console. */
+/** Starts the program again without a console, then ends this process, which closes its console. */
 export function goOnWithoutConsole(args: string[]): never {
   const rest = args.filter((arg) => arg !== WITHOUT_CONSOLE);
   const [file, entry = ''] = process.argv;
