@@ -4,7 +4,7 @@ import { setImmediate } from 'node:timers/promises';
 import { USER_DATA_DIR } from './core/user-data-dir.js';
 import { goOnWithoutConsole, WITHOUT_CONSOLE } from './platform/win32/without-console.ts';
 
-// What the runtime compiles is kept between starts, from here on.
+// Later starts reuse what the runtime compiles from here on.
 enableCompileCache(path.join(USER_DATA_DIR, 'compile-cache'));
 process.setSourceMapsEnabled(true);
 
@@ -18,7 +18,7 @@ await openDesktop(args, async (later) => {
   receiveSecondCopy(later);
 });
 
-// Lets the start of the browser go on first: loading the rest blocks this process for a while.
+// Lets the browser for the windows start first: loading the rest blocks this process for a while.
 await setImmediate();
 const { start } = await import('./start.ts').catch(failStart);
 await start(args);

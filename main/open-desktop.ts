@@ -35,7 +35,7 @@ const TEMPORARY_BYTES = 1024 ** 2;
 export async function openDesktop(args: string[], onSecondCopy: OnSecondCopy): Promise<void> {
   openLog(LOG_FILE);
   const steps: Step[] = [
-    // This step comes first: if a later one fails, the updater needs the desktop.
+    // This step comes first: if a later one fails, the search for an update needs the platform.
     { name: 'desktop', run: choosePlatform },
     { name: 'folder of the launcher', run: checkUserDataDir },
     { name: 'temporary files', run: findTemporaryRoom },
@@ -53,7 +53,7 @@ export async function openDesktop(args: string[], onSecondCopy: OnSecondCopy): P
   }
 }
 
-/** Whether the player expects a window. If not, an early one would lie over what he is doing. */
+/** Whether the player expects a window. Only then may it open early, while the program loads. */
 function isInFront(args: string[]): boolean {
   return !args.includes(HIDDEN_ARGUMENT) && !args.includes(UNWATCHED_ARGUMENT);
 }
@@ -83,15 +83,15 @@ function choosePlatform(): void {
       pagesDir: PAGES_DIR,
       installation: Installation.of(PROGRAM_DIR),
       iconFile: APP_ICON_FILE,
-      // With a folder of its own, the program leaves nothing elsewhere.
+      // With `TARNWICK_HOME` set, the program leaves nothing elsewhere, such as a desktop entry.
       dataHome: process.env.TARNWICK_HOME ? undefined : appDataDir(),
     }),
   );
 }
 
 /**
- * Another copy may run already; it then takes over what this one was asked to do, or ends for a newer one.
- * So the version comes first. That must never change: copies of all versions meet here.
+ * If another copy runs already, it acts on the arguments of this one, or ends if this one is newer.
+ * The version must always stay the first argument: copies of all versions read it.
  */
 async function takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<void> {
   const isFirst = await getPlatform().app.takeLock([VERSION, ...args], onSecondCopy);

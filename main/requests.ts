@@ -19,8 +19,8 @@ import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
 import { registerInstanceRequests } from './instances/requests.ts';
 
 /**
- * Requests that read or write the data folder. Answered too early, they would make a folder anew
- * whose drive is missing, or write where data is just arriving.
+ * Requests that read or write the data folder. They wait until it can be used: earlier, they could
+ * create an empty folder while its drive is missing, or write into it while data is moved there.
  */
 const IN_DATA_FOLDER = [
   API.content,
@@ -34,7 +34,6 @@ const IN_DATA_FOLDER = [
   API.versions,
 ];
 
-/** All that the windows can ask for. */
 export function registerRequests(): void {
   connectBridge();
   holdRequests(IN_DATA_FOLDER, dataDirWaiting);

@@ -66,13 +66,13 @@ const log = createLogger('Startup');
 const UNSETTLED: UpdaterPhase[] = ['checking', 'available', 'downloading'];
 const LOOK_AGAIN_MS = 100;
 
-/** Once windows can exist. Each step waits for the one before. */
+/** The steps of the start once windows can exist. Each waits for the one before. */
 const readySteps: Step[] = [
   { name: 'events of the program', run: listenToProgram },
   { name: 'network', run: connectNetwork },
   { name: 'description of the machine', run: () => void describeMachine() },
   { name: 'application id', run: () => getPlatform().app.setAppId(APP_USER_MODEL_ID) },
-  // Later, reading a secret would block the whole program while the user is asked to open the keyring.
+  // Reading a secret from a locked keyring would block the program until the user unlocks it.
   { name: 'keyring', run: () => getPlatform().secrets.unlock() },
   {
     name: 'trial of a new version',
@@ -132,13 +132,13 @@ export async function start(args: string[]): Promise<void> {
 }
 
 /**
- * For a program that can't show a window: the next start runs the newest version, which may know how.
- * Returns as soon as that is settled; a network that never answers holds it up for a minute or two.
+ * Installs the newest version when this one can't show a window: the next start may then succeed.
+ * Returns once that is done or impossible. If the network never answers, it takes a minute or two.
  */
 export async function installUpdate(): Promise<void> {
-  // A new version gives way at once to the one before, which gets the update if it needs one.
+  // If a version on trial fails, the one before starts at once, and updates itself if needed.
   if (Installation.of(PROGRAM_DIR)?.isOnTrial) return;
-  // The start may have failed before this step.
+  // The start may have failed before it connected the network.
   connectNetwork();
   const manager = getUpdateManager();
   await manager.checkNow();
@@ -172,7 +172,7 @@ async function describeMachine(): Promise<void> {
 }
 
 /**
- * Another copy was started, maybe of another version. Its arguments say what for. If this one ends, the
+ * Called with the version and arguments of another copy that was started. If this copy ends, the
  * other one goes on in its place.
  */
 export function receiveSecondCopy([version, ...args]: string[]): void {
@@ -180,7 +180,7 @@ export function receiveSecondCopy([version, ...args]: string[]): void {
   const hasFailed = hasFailedToShow();
   if (hasFailed && !wouldRestartBreakOff()) {
     log.info('Second instance launched, giving way to it: this one can’t show a window');
-    // The player may have installed a browser meanwhile.
+    // The new copy may find a browser that the player has installed meanwhile.
     app.exitNow();
   }
   if (isOutdated(version) && mayGiveWay()) {
@@ -192,7 +192,7 @@ export function receiveSecondCopy([version, ...args]: string[]): void {
     log.info('Second instance launched hidden, staying in tray');
   } else {
     log.info('Second instance launched, focusing main window');
-    // Without any window, the program is still starting. With a console alone, the main one is made anew.
+    // While there is no window, the program is still starting and makes its main window itself.
     if (hasFailed || windows.list().length > 0) showMainWindow();
   }
   launchNamed(args, 'second-instance');
@@ -203,7 +203,7 @@ function isOutdated(laterVersion: string | undefined): boolean {
   return isOlder(VERSION, laterVersion) || !existsSync(PAGES_DIR);
 }
 
-/** A sign-in that waits doesn't count: it may be what the newer version mends. */
+/** An unfinished sign-in is no obstacle: the player may have updated because signing in fails. */
 function mayGiveWay(): boolean {
   const isStarting = getPlatform().windows.list().length === 0;
   return !isStarting && !getGameRunner().isAnyLaunchingOrRunning() && !wouldRestartBreakOff();
@@ -243,7 +243,7 @@ function quit(): void {
   getPlatform().app.quit();
 }
 
-/** Failures that nobody caught, new windows, and the end of the program. */
+/** Listens for uncaught failures, new windows, and the end of the program. */
 function listenToProgram(): void {
   const { app, windows } = getPlatform();
   process.on('uncaughtException', (error) => log.error('Uncaught exception:', error));
@@ -254,7 +254,7 @@ function listenToProgram(): void {
     log.debug('Browser window created');
     window.on('focused', () => void getInstanceManager().takeOverOthersChanges());
   });
-  // On macOS too: the dock's icon belongs to the browser and can't bring a window back.
+  // Quits on macOS too: the dock's icon belongs to the browser and can't bring a window back.
   app.on('allWindowsClosed', () => {
     log.info('All windows closed');
     if (!hasFailedToShow()) {
@@ -262,13 +262,13 @@ function listenToProgram(): void {
       app.quit();
       return;
     }
-    // Games go on, also one that starts while the update comes. If a window opens, so does the program.
+    // Waits for games to end, before and after the update. If a window opens, the program goes on.
     const quitUnlessShown = (): void => {
       if (hasFailedToShow()) app.quit();
     };
     whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
   });
-  // A program that ran on would answer the first start in the next session, but could show no window.
+  // In the next session this copy could show no window, but would keep a new copy from starting.
   app.on('sessionEnded', () => {
     log.info('The session has ended');
     whenIdle(quitUnseen);
