@@ -2,7 +2,7 @@ import type { Api } from '../../bridge/api.ts';
 
 declare global {
   interface Window {
-    /** There before the first script of a page runs. */
+    /** Set before the first script of a page runs. */
     readonly api: Api;
   }
 }

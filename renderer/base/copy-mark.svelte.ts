@@ -3,7 +3,7 @@ import { copyToClipboard } from './clipboard.ts';
 
 /** Copies a text, and lets its button say so for a moment. Create it in the button's component. */
 export class CopyMark {
-  /** The copied text: when the same button gets another text, that one isn't copied yet. */
+  /** The copied text. If the text to copy changes, the button no longer says "Copied". */
   #copied = $state<string>();
   #timer: ReturnType<typeof setTimeout> | undefined;
   readonly #shownMs: number;

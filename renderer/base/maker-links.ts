@@ -5,9 +5,9 @@ interface MakerLinks {
   youtube: string;
   reddit: string;
   patreon: string;
-  /** The part of Olvero that is about Minecraft. */
+  /** The Minecraft pages of Olvero, another service of the maker. */
   olvero: string;
 }
 
-/** Pages of the maker, which has none yet. Links whose address is missing here aren't shown. */
+/** Pages of the program's maker. There are none yet: links without an address aren't shown. */
 export const makerLinks: Partial<MakerLinks> = {};

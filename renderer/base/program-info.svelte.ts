@@ -1,7 +1,7 @@
 import type { BuildFeatures, OsInfo } from '../../bridge/records/system.ts';
 import { api } from './api.ts';
 
-/** What this program is and what it runs on; asked once, as it never changes while it runs. */
+/** The program's version and features, and the system it runs on. Requested once, at the start. */
 class ProgramInfo {
   #version = $state('...');
   #osInfo = $state.raw<OsInfo>();

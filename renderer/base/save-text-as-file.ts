@@ -1,4 +1,4 @@
-/** The user is asked where to save it. Replaces characters that a file name can't hold. */
+/** Asks the user where to save the text. Replaces characters that a file name can't hold. */
 export function saveTextAsFile(text: string, fileName: string): void {
   const address = URL.createObjectURL(new Blob([text], { type: 'text/plain' }));
   const link = document.createElement('a');

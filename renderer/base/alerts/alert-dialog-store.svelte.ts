@@ -8,7 +8,7 @@ export interface AlertOptions {
   wide?: boolean;
   /** A further button. The alert closes before `onClick` runs, which may show another alert. */
   action?: { label: string; onClick: () => void };
-  /** In place of the one that belongs to the type. */
+  /** Replaces the icon of the alert's type. */
   icon?: LucideIcon;
   /** A report or a list that the user may want to copy. */
   details?: string;

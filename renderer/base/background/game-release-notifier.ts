@@ -24,7 +24,7 @@ const NEWS = {
 
 /** Tells the user when a new version of the game comes out. */
 export class GameReleaseNotifier {
-  /** Returns the function that ends it. */
+  /** Returns the function that stops the checks. */
   start(): () => void {
     const first = setTimeout(() => void this.check(), FIRST_CHECK_MS);
     const later = setInterval(() => void this.check(), CHECK_INTERVAL_MS);
@@ -62,7 +62,7 @@ export class GameReleaseNotifier {
     if (last === '' || (kind === 'snapshot' && version === latest.release)) return;
     const notice = { title: title({ version }), body: body() };
     api.notifications.show({ event: `game-${kind}`, ...notice });
-    // While the launcher is in front, the desktop shows no notice: the toast tells it then.
+    // The desktop shows no notice while the launcher is in front, so a toast says the same.
     const isWanted = settings.notificationsEnabled && settings[setting];
     if (isWanted) toastStore.push({ icon: 'gamepad-2', ...notice });
   }

@@ -19,7 +19,7 @@ export class HostsTamperStore {
     return this.#entries;
   }
 
-  /** Of the hosts file. */
+  /** The path of the hosts file. */
   get path(): string {
     return this.#path;
   }
@@ -28,7 +28,6 @@ export class HostsTamperStore {
     return this.#isFixing;
   }
 
-  /** Of the last repair. */
   get failure(): HostsRepairFailure | undefined {
     return this.#failure;
   }

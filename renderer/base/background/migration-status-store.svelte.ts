@@ -1,9 +1,9 @@
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { api } from '../api.ts';
 
-/** Whether the data folder is ready. The start may still be moving it. */
+/** Whether the data folder is ready: the back end may still be moving it. */
 export class MigrationStatusStore {
-  /** Each answer of the back end is a new object, by which the error screen notices it. */
+  /** Each status is a new object, so the error screen notices when the same failure comes again. */
   #status = $state.raw(initialStatus());
 
   /** Listens from the start: the move may end while the page is still loading. */

@@ -6,7 +6,7 @@ export class OneAtATime {
     return this.#busy;
   }
 
-  /** A failure is only logged: the back end reports it as a state, which the screen shows. */
+  /** Logs a failure and doesn't throw it: the screen shows the error in the updater's status. */
   readonly run = async (action: () => Promise<unknown>): Promise<void> => {
     if (this.#busy) return;
     this.#busy = true;

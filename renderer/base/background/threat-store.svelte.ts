@@ -9,7 +9,6 @@ export class ThreatStore {
     return this.#detectedThreats.length > 0;
   }
 
-  /** The one to warn of now. */
   get current(): ThreatReport | undefined {
     return this.#detectedThreats[0];
   }
@@ -22,7 +21,7 @@ export class ThreatStore {
     }
   }
 
-  /** Looks into the mods of all instances too, and removes the infected ones. */
+  /** Scans the system and the mods of all instances, and deletes the infected mods. */
   async scanNow(): Promise<{ threatsFound: number; modsRemoved: number; incomplete: boolean }> {
     const { threats, removed, incomplete } = await api.security.runManualScan();
     this.#show(threats);
@@ -36,7 +35,6 @@ export class ThreatStore {
     this.#detectedThreats = this.#detectedThreats.slice(1);
   }
 
-  /** Ends the program. */
   quit(): void {
     api.security.threatQuit().catch((error: unknown) => {
       console.error('The program could not be ended:', error);

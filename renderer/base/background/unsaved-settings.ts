@@ -2,7 +2,7 @@ import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
 
-/** Tells the user when changed settings don't reach the disk. Returns the function that ends it. */
+/** Tells the user when settings can't be stored. Returns the function that stops listening. */
 export function watchUnsavedSettings(): () => void {
   let toast = '';
   return api.settings.onUnsaved(() => {

@@ -7,7 +7,7 @@ export function updaterErrorTitle(stage: UpdaterErrorStage | null): string {
   return m.updater_error_title_check();
 }
 
-/** What happened, and what trying again does. */
+/** Explains the failure and, where that helps, what trying again does. */
 export function updaterErrorBody(
   kind: UpdaterErrorKind | null,
   stage: UpdaterErrorStage | null,
@@ -26,7 +26,7 @@ export function updaterErrorBody(
   return kind === 'network' ? m.updater_error_body_check() : m.updater_error_generic();
 }
 
-/** One line, for places that have buttons for the next step. */
+/** Returns the short text for the status line in the settings. */
 export function updaterErrorMessage(kind: UpdaterErrorKind | null): string {
   if (kind === 'network') return m.updater_error_network();
   if (kind === 'verification') return m.updater_error_verification();

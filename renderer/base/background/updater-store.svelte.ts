@@ -5,7 +5,7 @@ import { api } from '../api.ts';
 import { toastStore } from '../toasts/toast-store.svelte.ts';
 import { RestartToast } from './restart-toast.ts';
 
-/** The launcher's own updates, as the back end reports them. Failed actions reach their callers. */
+/** The launcher's own updates, as the back end reports them. Actions throw if they fail. */
 export class UpdaterStore {
   #status = $state.raw(initialStatus());
   #subscriptions: (() => void)[] = [];
@@ -39,12 +39,11 @@ export class UpdaterStore {
     return this.#status.phase === 'downloaded';
   }
 
-  /** 0 to 100. */
   get downloadPercent(): number {
     return this.#status.downloadProgress;
   }
 
-  /** Returns the function that ends it. */
+  /** Returns the function that stops listening. */
   initialize(): () => void {
     const undo = () => this.teardown();
     if (this.#subscriptions.length > 0) return undo;

@@ -4,8 +4,8 @@ export interface ContextMenuItem {
   icon: LucideIcon;
   label: string;
   onChoose: () => void;
-  /** It deletes something. */
+  /** The item deletes something. */
   isDanger?: boolean;
-  /** Why it can't be chosen now. */
+  /** Why the item can't be chosen now. */
   obstacle?: string | undefined;
 }

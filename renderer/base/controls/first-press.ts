@@ -19,8 +19,8 @@ export function markUnseen(event: PointerEvent & { currentTarget: Element }): vo
 }
 
 /**
- * For `onkeydowncapture` of a window: Enter or Space, when held, would press again and again, also a
- * button that has got the focus meanwhile. They repeat only where they write text.
+ * For `onkeydowncapture` of a window: Enter or Space, when held, would press again and again, even
+ * a button that only got the focus meanwhile. Held keys still repeat where they write text.
  */
 export function ignoreHeldPress(event: KeyboardEvent): void {
   const writesIn = { Enter: 'textarea', ' ': 'input, textarea' }[event.key];
@@ -29,28 +29,28 @@ export function ignoreHeldPress(event: KeyboardEvent): void {
   event.stopImmediatePropagation();
 }
 
-/** In pixels: the two presses of a double click are closer together, even those of a finger. */
+/** The greatest distance between the two presses of a double click, in pixels. */
 const DOUBLE_CLICK_REACH = 30;
 
 let first = { place: null as Element | string | null, x: 0, y: 0 };
 
 /**
- * For `onclickcapture` of a window: when the first press of a double click leads to another place, the
- * second one isn't meant for what has come under the pointer there.
+ * For `onclickcapture` of a window: ignores the second press of a double click if the first one has
+ * put something else under the pointer, such as a new page or a dialog.
  */
 export function ignoreStrayPress(event: MouseEvent): void {
   const { detail, clientX: x, clientY: y } = event;
   const place = placeOf(event.target as Element);
-  // `detail` also counts presses without an event: on a disabled button, or when a drag began.
+  // The first click can have a `detail` of 2 if a press on a disabled button came just before.
   const isFirst = detail < 2 || Math.hypot(x - first.x, y - first.y) > DOUBLE_CLICK_REACH;
   if (isFirst) first = { place, x, y };
   if (first.place === place) return;
   event.stopPropagation();
-  // A link would lead the window away: `interceptLinks`, which prevents that, doesn't get the event.
+  // `stopPropagation` alone doesn't keep the browser from following a link.
   event.preventDefault();
 }
 
-/** A dialog or list that lies above the page, or what an element's `data-place` says. */
+/** Returns the text of the nearest `data-place`, or the dialog or popover if that is nearer. */
 function placeOf(pressed: Element): Element | string | null {
   const place = pressed.closest<HTMLElement>('[role="dialog"], [popover], [data-place]');
   return place?.dataset.place ?? place;

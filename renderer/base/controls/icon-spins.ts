@@ -32,7 +32,7 @@ export function spinOnClick(): Attachment<HTMLElement> {
     );
 }
 
-/** A press during a spin starts the spin anew; the cancelled one doesn't finish. */
+/** Starts a spin at each press. A spin that still runs is cancelled, and so is its action. */
 function onPressOf(
   control: Element | null,
   start: (event: Event) => Animation | undefined,

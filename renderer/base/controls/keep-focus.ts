@@ -1,6 +1,6 @@
 import type { Attachment } from 'svelte/attachments';
 
-/** A second press that comes sooner was meant for the button that is gone. */
+/** The focus moves only after this time: a quick second press was meant for the old button. */
 const DOUBLE_PRESS_MS = 500;
 
 /**
@@ -33,7 +33,7 @@ export const keepFocus: Attachment<HTMLElement> = (row) => {
   };
   const start = ({ target, detail }: MouseEvent) => {
     stop();
-    // A pointer needs no focus.
+    // `detail` is 0 for a press by keyboard. After a press by pointer, the focus needn't move on.
     if (detail > 0) return;
     place = buttons().indexOf((target as Element).closest('button')!);
     changes.observe(row, { childList: true, subtree: true, attributeFilter: ['disabled'] });

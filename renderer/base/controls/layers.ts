@@ -19,7 +19,7 @@ export interface Layer {
   element: HTMLElement;
   height: number;
   onEscape: () => void;
-  /** Nobody misses it when the program restarts. */
+  /** A restart may close the layer: nothing in it would be lost. */
   isDispensable?: boolean;
 }
 
@@ -32,7 +32,7 @@ const listeners = new Set<() => void>();
  */
 export function openLayer(layer: Layer): () => void {
   if (layers.length === 0) window.addEventListener('keydown', handleKey);
-  // Of two at the same height the later one is above.
+  // If two layers have the same height, the later one is above the other.
   layers = [...layers, layer].sort((a, b) => a.height - b.height);
   shieldLowerLayers();
   for (const listener of listeners) listener();
@@ -48,12 +48,12 @@ export function isPageCovered(): boolean {
   return layers.length > 0;
 }
 
-/** Whether a restart would take something from the user. */
+/** Returns whether a restart would lose something in an open layer. */
 export function isAnythingToLose(): boolean {
   return layers.some(({ isDispensable }) => !isDispensable);
 }
 
-/** Returns the function that ends it. */
+/** Returns the function that stops listening. */
 export function onLayerOpened(listener: () => void): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
@@ -66,7 +66,7 @@ function handleKey(event: KeyboardEvent): void {
   layers.at(-1)?.onEscape();
 }
 
-/** An open popover gets Escape: the browser closes it, but only after the page has seen the key. */
+/** Callers ignore Escape while a popover is open: the browser closes the popover with that key. */
 export function isPopoverOpen(): boolean {
   return document.querySelector('[popover]:not([popover="manual"]):popover-open') !== null;
 }

@@ -3,9 +3,9 @@ import { openLayer, type Layer } from './layers.ts';
 import { trapFocus } from './trap-focus.ts';
 
 /**
- * Makes the element that it is attached to the topmost thing: it has the keyboard, and what lies
- * below can't be reached. For an element that closes with an animation, call `leave` when that begins,
- * and `enter` when it is opened again before the end.
+ * Puts an element above the page: it gets the keyboard, and what lies below can't be reached. If
+ * the element closes with an animation, call `leave` when the animation begins, and `enter` if the
+ * element is opened again before the animation ends.
  */
 export class PageCover {
   readonly #layer: () => Omit<Layer, 'element'>;

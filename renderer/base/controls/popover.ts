@@ -47,7 +47,7 @@ export function placeOfMenu(event: MouseEvent): { x: number; y: number } {
   return { x: left + 16, y: bottom };
 }
 
-/** For `onfocusin` of a window: a list or menu that the keyboard has left would cover what comes after it. */
+/** For `onfocusin` of a window: closes menus that the focus has left, as they cover the page. */
 export function closeLeftPopovers({ target }: FocusEvent): void {
   for (const popover of document.querySelectorAll<HTMLElement>('[popover="auto"]:popover-open')) {
     const isOpener = (target as Element).getAttribute('popovertarget') === popover.id;

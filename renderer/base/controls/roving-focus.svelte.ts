@@ -6,11 +6,11 @@ import { tick } from 'svelte';
  */
 export class RovingFocus {
   readonly #items: () => readonly { id: string }[];
-  /** Selects the element in a row that takes the focus. */
+  /** The CSS selector of the element in a row that takes the focus. */
   readonly #target: string;
   #focusedId = $state<string>();
 
-  /** Of the row that had the focus last; -1 without one. */
+  /** The place of the row that had the focus last, or -1 if there is none. */
   readonly index = $derived(this.indexOf(this.#focusedId));
 
   constructor(items: () => readonly { id: string }[], target: string) {

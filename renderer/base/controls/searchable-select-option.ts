@@ -1,8 +1,8 @@
 export interface SearchableSelectOption {
   value: string;
-  /** Shown, and searched. */
+  /** The search looks in this text and in `sublabel`. */
   label: string;
-  /** Smaller, below the label; searched, too. */
+  /** A smaller text below the label. */
   sublabel?: string;
   /** A heading above the options that share it. */
   group?: string;

@@ -10,8 +10,8 @@ const FOCUSABLE = [
 const TEXT_FIELD = 'input, textarea';
 
 /**
- * Keeps the keyboard focus inside a dialog. It starts at the element marked `data-autofocus`, else
- * at the first that can take it, or at the dialog itself when nobody pressed anything to open it.
+ * Keeps the keyboard focus inside a dialog. The element marked `data-autofocus` gets it first.
+ * If no element is marked, the first control gets it, or the dialog itself if no press opened it.
  * Returns the function that gives the focus back to where it was.
  */
 export function trapFocus(dialog: HTMLElement): () => void {

@@ -49,7 +49,7 @@ export class DiscoverFilterStore {
     return this.#filters.classicSortBy;
   }
 
-  /** Categories differ from type to type, as they do from source to source. */
+  /** Clears the categories, too: they differ between types, as they do between sources. */
   setContentType(activeContentType: ContentType): void {
     this.#change({ activeContentType, activeCategories: [] });
   }

@@ -67,7 +67,7 @@ export class FeatureToggleStore {
     this.#show(toggles);
   }
 
-  /** Returns the function that ends it. */
+  /** Returns the function that stops listening. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
@@ -89,7 +89,7 @@ export class FeatureToggleStore {
     await this.#set('disableModSuggestions', disabled);
   }
 
-  /** Screens follow at once; a change that can't be stored is taken back, and fails for the caller. */
+  /** Screens change at once. If storing fails, they change back and the caller gets the error. */
   async #set(key: keyof Toggles, value: boolean): Promise<void> {
     this.#show({ ...this.#toggles, [key]: value });
     try {

@@ -64,7 +64,7 @@ const shortFormat = perLocale(
   (locale) => new Intl.DateTimeFormat(locale, { month: 'short', day: 'numeric', year: 'numeric' }),
 );
 
-/** Formatters are slow to make, and lists format many dates. */
+/** Keeps the formatter of each language: making one is slow, and lists format many dates. */
 function perLocale<Format>(make: (locale: string) => Format): (locale: string) => Format {
   const made = new Map<string, Format>();
   return (locale) => {

@@ -38,7 +38,7 @@ export interface FormattingSegment extends FormattedText {
 export function parseFormattingCodes(text: string): FormattingSegment[] {
   const segments: FormattingSegment[] = [];
   let current: FormattingSegment = { codes: '', text: '' };
-  // Text and codes by turns, first and last a text.
+  // Texts and codes take turns, beginning and ending with a text.
   const pieces = text.split(/(§[^])/u);
   pieces.forEach((piece, index) => {
     if (index % 2 === 0) {
@@ -55,7 +55,7 @@ export function parseFormattingCodes(text: string): FormattingSegment[] {
   return segments;
 }
 
-/** Only the segments that show text. The others matter where codes can be copied, too, as in logs. */
+/** Leaves out codes after the last text: only the log needs them, to copy its lines unchanged. */
 export function formattingSegments(text: string): FormattedText[] {
   return parseFormattingCodes(text).filter((segment) => segment.text);
 }

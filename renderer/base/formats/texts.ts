@@ -2,7 +2,7 @@ export function underscoresToSpaces(text: string): string {
   return text.replaceAll('_', ' ');
 }
 
-/** "v1.2" and "V1.2" become "1.2"; a word that begins with the letter stays. */
+/** "v1.2" and "V1.2" become "1.2"; a word such as "vanilla" stays. */
 export function stripVersionPrefix(version: string): string {
   return version.replace(/^v(?=\d)/i, '');
 }

@@ -28,7 +28,7 @@ export const OFFICIAL_LAUNCHER_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" 
   <path d="M2.5 8.5h19M10.5 11.5v5l4-2.5-4-2.5Z"/>
 </svg>`;
 
-/** A solid with three sides. */
+/** A triangular prism. */
 export const PRISM_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
   <path d="M9 4 2.5 17l9 3.5L9 4ZM9 4l7-1 5.5 13-10 4.5"/>
 </svg>`;
@@ -38,12 +38,11 @@ export const DISCORD_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="cu
   <path d="M4 5h16a1.5 1.5 0 0 1 1.5 1.5v9A1.5 1.5 0 0 1 20 17h-7l-5 3.5V17H4a1.5 1.5 0 0 1-1.5-1.5v-9A1.5 1.5 0 0 1 4 5ZM9 10.5v1M15 10.5v1"/>
 </svg>`;
 
-/** The letter. */
 export const X_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
   <path d="M4.5 4.5h3.8l11.2 15h-3.8ZM19 4.5l-6 6.4M5 19.5l6-6.4"/>
 </svg>`;
 
-/** A film that can be started. */
+/** A screen with a play button. */
 export const YOUTUBE_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
   <rect x="2.5" y="5" width="19" height="14" rx="4"/>
   <path d="m10.5 9.5 4 2.5-4 2.5Z" fill="currentColor"/>

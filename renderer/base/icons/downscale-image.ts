@@ -1,10 +1,10 @@
 /** The longest edge of an icon, in pixels. */
 const ICON_MAX_EDGE = 128;
 
-/** A larger file is drawn anew even when its picture is small enough. */
+/** A larger file is converted to a new PNG, even if its edges are short enough. */
 const ICON_MAX_INLINE_BYTES = 1_048_576;
 
-/** A data address of the picture, with its longest edge brought down to `maxEdge`. */
+/** Returns the picture as a data URL, made smaller if its longest edge exceeds `maxEdge` pixels. */
 export async function downscaleImageFile(file: File, maxEdge = ICON_MAX_EDGE): Promise<string> {
   if (!file.type.startsWith('image/')) throw new Error('Selected file is not an image');
   const original = await readAsDataUrl(file);

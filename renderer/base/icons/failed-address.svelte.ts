@@ -2,8 +2,8 @@ import { onDestroy } from 'svelte';
 import { networkStatusStore } from '../network/network-status-store.svelte.ts';
 
 /**
- * Remembers the address whose picture couldn't be loaded, until the machine is online again: then it
- * is tried once more. Create it in the component.
+ * Remembers the address of a picture that failed to load, until the machine is online again: then
+ * the picture is tried once more. Create it in a component's script, as it uses `onDestroy`.
  */
 export class FailedAddress {
   #address = $state<string>();

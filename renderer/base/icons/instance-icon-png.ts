@@ -6,8 +6,8 @@ import { resolveInstanceIconUrl } from './instance-icon-url.ts';
 const DEFAULT_EDGE = 256;
 
 /**
- * The picture of an icon value as a PNG file, for places outside the window. Nothing when there is
- * none or it can't be drawn.
+ * Returns an instance's icon as a PNG file, for places outside the window, such as a desktop
+ * shortcut. Undefined if there is no icon or it can't be drawn.
  */
 export async function instanceIconToPng(
   icon: string | null | undefined,
@@ -22,7 +22,7 @@ export async function instanceIconToPng(
   }
 }
 
-/** A canvas with a picture from elsewhere can't be read: the back end fetches such pictures. */
+/** Returns a data URL or a built-in picture's address, as a canvas can't save other pictures. */
 async function drawableAddress(icon: string): Promise<string | undefined> {
   if (!/^(quenfall-icon|https?):\/\//.test(icon)) return resolveInstanceIconUrl(icon);
   const answer = await api.instances.fetchIconBytes(icon);

@@ -7,12 +7,12 @@ const PICTURES = import.meta.glob<string>('../../../resources/instance-icons/*.p
   query: '?url',
 });
 
-/** Enough for the largest place on a sharp screen. */
+/** In pixels: enough for the largest icon on a sharp screen. */
 const MAX_WIDTH = 256;
 
 /**
- * Where the picture of an icon value is: a data address, a stored icon, a web address or the name
- * of a picture that comes with the program. Empty when there is none.
+ * Returns the address of an icon's picture, or "" if there is none. `icon` is a data URL, a
+ * stored icon, a web address or the name of a picture that comes with the program.
  */
 export function resolveInstanceIconUrl(icon: string | null | undefined): string {
   if (!icon) return '';
@@ -21,7 +21,7 @@ export function resolveInstanceIconUrl(icon: string | null | undefined): string 
   return PICTURES[`../../../resources/instance-icons/${icon}.png`] ?? '';
 }
 
-/** A picture of the user's own, uploaded now or stored before. */
+/** Returns whether the icon is the user's own picture, either just uploaded or saved earlier. */
 export function isInlineOrCustomIcon(icon: string | null | undefined): icon is string {
   return icon != null && /^(data:|quenfall-icon:\/\/)/.test(icon);
 }

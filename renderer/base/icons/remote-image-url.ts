@@ -1,15 +1,15 @@
 import { pageAddress } from '../../../bridge/scheme-address.ts';
 
 interface Options {
-  /** In pixels; the back end brings a wider picture down to it. */
+  /** In pixels. The back end scales a wider picture down to this width. */
   maxWidth?: number;
-  /** Keeps the picture for the next starts. */
+  /** Stores the picture on disk, so that it is there when the launcher starts again. */
   persist?: boolean;
 }
 
 /**
- * The address at which a page finds a picture from the web: the back end fetches and keeps it, so that
- * the page asks no stranger's server. Other kinds of addresses stay as they are.
+ * Returns the address at which a page finds a picture from the web. The back end fetches the
+ * picture, so the page contacts no other server. `address` may also be a data URL.
  */
 export function remoteImageUrl(address: string, options?: Options): string;
 export function remoteImageUrl(

@@ -19,7 +19,7 @@ function spriteElement(): Element {
   if (!sprite) {
     const svg = document.createElementNS('http://www.w3.org/2000/svg', 'svg');
     svg.setAttribute('aria-hidden', 'true');
-    // Hidden, too: the browser would let Tab stop at it as something that can be scrolled.
+    // Without `visibility: hidden`, the Tab key would stop at this element.
     svg.style.cssText = 'position: absolute; width: 0; height: 0; visibility: hidden';
     document.body.append(svg);
     sprite = svg;

@@ -21,14 +21,14 @@ export interface AsyncResourceOptions<Data> {
   fetch: (signal: AbortSignal) => Promise<Data>;
   /** How long loaded data counts as fresh; 0: never. */
   ttlMs?: number;
-  /** How many retries follow failures by themselves. */
+  /** How many times a failed request is repeated automatically. */
   maxAutoRetries?: number;
-  /** Before the first retry; each further one waits twice as long. */
+  /** The wait before the first retry. It doubles with every further retry. */
   baseRetryDelayMs?: number;
   maxRetryDelayMs?: number;
   /** Tries again when the machine is back online after a failure. */
   autoRetryOnOnline?: boolean;
-  /** Named when a failure is logged. */
+  /** Names the resource in the log when a request fails. */
   name?: string;
 }
 
@@ -36,16 +36,16 @@ export type ErrorKind = 'fatal' | 'retryable';
 
 /** Remote data that is kept for a while. Its fields are reactive, and no failure is thrown. */
 export interface AsyncResource<Data> {
-  /** The last data that came; a failure leaves it. */
+  /** The last data that was loaded. A failure doesn't clear it. */
   readonly data: Data | null;
   readonly isLoading: boolean;
   readonly error: string | null;
   readonly errorKind: ErrorKind | null;
-  /** False once it is known that this program has no address for the service. */
+  /** False after a request failed because this build has no address for its service. */
   readonly hasService: boolean;
   /** Milliseconds since 1970. */
   readonly lastFetched: number | null;
-  /** Does nothing while data is fresh, unless forced, or while it is being fetched. */
+  /** Does nothing during a request. Fetches data that is still fresh only if `force` is true. */
   load(options?: { force: boolean }): Promise<void>;
   /** Starts over at once, also in the middle of a request. */
   retryNow(): void;
@@ -110,7 +110,7 @@ class Resource<Data> implements AsyncResource<Data> {
   }
 
   load({ force } = { force: false }): Promise<void> {
-    // An effect that calls this mustn't depend on what it changes: each failure would run it again.
+    // Without `untrack`, an effect that calls `load` would run again after each failure.
     return untrack(() => this.#load(force));
   }
 

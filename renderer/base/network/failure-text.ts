@@ -1,6 +1,6 @@
 import { m } from '../../messages/messages.ts';
 
-/** The kind of a network failure, which begins the texts of the back end. */
+/** The back end begins the text of a network failure with its kind, such as "offline:". */
 const ERROR_KIND = /^(offline|timeout|http-5xx|http-4xx|rate-limited|aborted|unknown):\s*/i;
 
 export function isOfflineFailure(text: string): boolean {

@@ -21,7 +21,7 @@ class NetworkStatusStore {
     return !this.#online;
   }
 
-  /** Calls back whenever the machine is online again. Returns the function that ends this. */
+  /** Calls back when the machine is online again. Returns the function that stops listening. */
   onReconnect(listener: () => void): () => void {
     this.#reconnectListeners.add(listener);
     return () => void this.#reconnectListeners.delete(listener);

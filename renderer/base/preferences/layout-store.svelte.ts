@@ -10,7 +10,7 @@ const OPEN_DETAILS_KEY = 'quenfall-classic-open-details-on-click';
 /** How long the change from one layout to the other takes on screen. */
 const LAYOUT_TRANSITION_MS = 450;
 
-/** Narrower windows, such as zoomed ones, have no room beside the page. */
+/** Narrower windows, such as zoomed ones, have no room for the right column. */
 const wideWindow = window.matchMedia?.('(min-width: 50rem)');
 
 class LayoutStore {
@@ -41,7 +41,7 @@ class LayoutStore {
     return this.isModernMode && (wideWindow?.matches ?? true);
   }
 
-  /** True while one layout gives way to the other; no further change is taken meanwhile. */
+  /** True while the layout changes on screen. `setLayout` does nothing meanwhile. */
   get transitioning(): boolean {
     return this.#transitioning;
   }

@@ -1,4 +1,3 @@
-/** Only a stored "true" counts as true. `absent` is returned when nothing is stored. */
 export function readFlag(key: string, absent: boolean): boolean {
   const stored = localStorage.getItem(key);
   return stored === null ? absent : stored === 'true';
@@ -8,7 +7,7 @@ export function writeFlag(key: string, value: boolean): void {
   localStorage.setItem(key, String(value));
 }
 
-/** Null for a value that is missing or damaged: preferences have defaults. */
+/** Returns null if the value is missing or damaged. */
 export function readJson(key: string): unknown {
   try {
     return JSON.parse(localStorage.getItem(key) ?? 'null');

@@ -1,6 +1,6 @@
 import { readFlag, readJson, writeFlag } from './local-storage.ts';
 
-/** View preferences that the pages keep for themselves, by their keys in local storage. */
+/** The keys in local storage for the pages' own preferences. */
 export const STORAGE_KEYS = {
   THEME: 'theme',
   COLOR_THEME: 'colorTheme',
@@ -48,7 +48,6 @@ export function saveHideDefaultInstances(hide: boolean): void {
   writeFlag(STORAGE_KEYS.HIDE_DEFAULT_INSTANCES, hide);
 }
 
-/** Ids of the suggestions that the user sent away. */
 export function loadDismissedSuggestions(): string[] {
   const stored = readJson(STORAGE_KEYS.DISMISSED_SUGGESTIONS);
   return Array.isArray(stored) ? stored.filter((id) => typeof id === 'string') : [];
@@ -58,7 +57,7 @@ export function saveDismissedSuggestions(ids: readonly string[]): void {
   localStorage.setItem(STORAGE_KEYS.DISMISSED_SUGGESTIONS, JSON.stringify(ids));
 }
 
-/** The early-access notice of the first start has been closed. */
+/** Returns whether the user has closed the early-access notice of the first start. */
 export function loadFirstRunCompleted(): boolean {
   return readFlag(STORAGE_KEYS.HAS_FIRST_RUN_COMPLETED, false);
 }

@@ -1,6 +1,6 @@
 /**
- * Keeps what the player has chosen, by name, in the fragment of the window's address. A window that
- * was hidden is opened anew at that address. A new start of the program forgets the choices.
+ * Keeps a value, such as the page on screen, in the fragment of the window's address. The value is
+ * still there when a hidden window loads its page again, but not when the program is restarted.
  */
 export function keepInAddress(name: string, value: unknown): void {
   const kept = fragment();

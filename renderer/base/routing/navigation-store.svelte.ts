@@ -11,18 +11,18 @@ export type PageId =
   | 'detail'
   | 'contentbrowser';
 
-/** A request rather than a page: the root answers it with a dialog over the library. */
+/** A request rather than a page: the root component opens a dialog over the library. */
 export type PageRequest = 'newInstance';
 
 export type DetailType = 'instance' | 'server' | ContentType;
 
 export interface RouteParams {
-  /** Of a detail page. */
+  /** What a detail page shows. */
   type?: DetailType;
   /** The id of the instance or server, or the id or slug of the project. */
   slug?: string;
   source?: ContentPlatform;
-  /** Where an installation from a detail page goes to. */
+  /** On a project's page, the instance that the project is installed into. */
   instanceId?: string;
 }
 
@@ -89,7 +89,7 @@ export class NavigationStore {
     trackEvent('screen_view', { screen_name: `detail:${type}` });
   }
 
-  /** Back to the instance that the user came from. From there, a step back leads to the library. */
+  /** Goes back to the instance that the user came from. A step back then leads to the library. */
   navigateToInstance(instanceId: string): void {
     this.#show({ page: 'detail', params: { type: 'instance', slug: instanceId } });
     this.#returning = true;
@@ -119,7 +119,7 @@ export class NavigationStore {
     const from = this.#asking ?? this.#current;
     const isAnswered = this.#asking !== undefined;
     this.#asking = undefined;
-    // A request isn't kept in the history: the way back would make it again.
+    // A request isn't kept in the history: a step back would open its dialog again.
     if (place.page === 'newInstance') this.#asking = from;
     // Going from a request to the page where it was made adds no step to the history.
     else if (!isAnswered || from.page !== place.page) this.#previous = from;
@@ -135,8 +135,8 @@ export class NavigationStore {
 }
 
 function keepPlace(place: Place): void {
-  // A new window wouldn't know the instance that the content browser was opened for: it shows the
-  // page before.
+  // The content browser isn't kept: a reloaded page wouldn't know for which instance it was open.
+  // After a reload, the window shows the page that was open before the content browser.
   if (place.page === 'newInstance' || place.page === 'contentbrowser') return;
   keepInAddress('place', place);
 }

@@ -41,7 +41,7 @@ export class ShootingStar {
     }
   }
 
-  /** Returns whether it is still to be seen. */
+  /** Returns whether the star is still visible. */
   move(field: Field): boolean {
     this.#x += this.#vx;
     this.#y += this.#vy;

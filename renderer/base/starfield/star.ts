@@ -1,6 +1,6 @@
 import { hexToRgb, isValidHexColor, type Rgb } from '../theme/colors.ts';
 
-/** In pixels; nearer stars answer the pointer. */
+/** In pixels: stars that are nearer to the pointer react to it. */
 const REACH = 120;
 const WHITE: Rgb = { r: 255, g: 255, b: 255 };
 const GOLD = colorOf('#F5E6C4');
@@ -13,7 +13,7 @@ const GLOWING_SHARE = 0.1;
 const LARGEST_RADIUS = 0.6;
 /** In pixels for each frame. */
 const SPEED = 0.02;
-/** How far the colour moves to its target in one frame. */
+/** In each frame, a star's colour moves this fraction of the way to its target colour. */
 const FADE = 0.05;
 
 export interface Field {
@@ -100,7 +100,7 @@ export class Star {
   }
 }
 
-/** Every text that isn't written in digits after "#" counts as white. */
+/** A text that isn't a colour such as "#F5E6C4" counts as white. */
 function colorOf(text: string): Rgb {
   return isValidHexColor(text) ? hexToRgb(text) : WHITE;
 }

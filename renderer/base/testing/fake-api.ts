@@ -6,7 +6,7 @@ import type { PlatformName } from '../../../bridge/records/system.ts';
 import { decode, encode } from '../../../bridge/wire.ts';
 import { sampleAnswers } from './sample-answers.ts';
 
-/** Functions that answer some members of the table of requests, in the table's own groups. */
+/** Functions that answer some of the requests, in the same groups as in `API`. */
 export type Answers<Group = typeof API> = Handlers<Group> & {
   [Name in keyof Group as Group[Name] extends { readonly kind: string } ? never : Name]?: Answers<
     Group[Name]
@@ -16,9 +16,9 @@ export type Answers<Group = typeof API> = Handlers<Group> & {
 type Answer = (...args: unknown[]) => unknown;
 
 /**
- * A back end that lives in the page, behind the real client: what a page sends and gets is copied
- * as it would be on its way to the real one. Every request has an answer from the start; a test
- * replaces those it cares about.
+ * A stand-in for the back end, inside the page. Pages reach it through the real client, so all data
+ * is encoded and decoded as usual. Every request has an answer from the start; a test replaces
+ * those it cares about.
  *
  *     fakeApi.answer({ game: { launch: () => ({ success: true }) } });
  *     fakeApi.fire('game:state-changed', { instanceId: 'a', state: 'running' });
@@ -62,12 +62,12 @@ class FakeApi {
     this.#send(encode({ type: 'event', channel, payload } satisfies BackMessage));
   }
 
-  /** The arguments of every call of a member so far, such as "instances.create". */
+  /** Returns the arguments of all calls so far of the member `path`, such as "instances.create". */
   calls(path: string): unknown[][] {
     return this.#calls.filter((call) => call.path === path).map((call) => call.args);
   }
 
-  /** Resolves once every request was answered, those that answers led to among them. */
+  /** Resolves once every request is answered, also those that the page sends after an answer. */
   async settled(): Promise<void> {
     do await new Promise((resolve) => setTimeout(resolve));
     while (this.#pending > 0);
@@ -79,12 +79,12 @@ class FakeApi {
     window.dispatchEvent(new Event(online ? 'online' : 'offline'));
   }
 
-  /** Only for code that asks afterwards: a store may have asked before. */
+  /** Code that has read the platform already, such as a store, keeps the old value. */
   setPlatform(platform: PlatformName): void {
     (this.api.app as { platform: PlatformName }).platform = platform;
   }
 
-  /** Forgets replaced answers and calls. */
+  /** Brings the sample answers back, and forgets all calls. */
   reset(): void {
     this.#answers = {};
     this.#calls = [];
@@ -112,7 +112,7 @@ class FakeApi {
   }
 }
 
-/** The members of each channel; a few are reached under two names. */
+/** For each channel, the paths of the members that use it, such as "game.launch". */
 const PATHS = new Map<string, string[]>();
 collectPaths(API, '');
 

@@ -108,7 +108,7 @@ export function sampleLibrary(now = Date.now()): InstanceRecord[] {
   ];
 }
 
-/** Of a player who has answered the questions of the first start. */
+/** The settings of a player who has answered the questions of the first start. */
 export function sampleSettings(fields: Partial<AppSettings> = {}): AppSettings {
   return {
     ...defaultSettings('linux'),

@@ -1,7 +1,7 @@
 import { afterAll, afterEach, vi } from 'vitest';
 import { fakeApi } from './fake-api.ts';
 
-/** Stands in for browser functions that jsdom lacks. It draws nothing, so nothing moves either. */
+/** Adds browser functions that jsdom lacks. As jsdom draws nothing, animations end at once. */
 
 Element.prototype.animate ??= () => {
   const animation = { cancel() {}, onfinish: null as (() => void) | null, currentTime: 0 };
@@ -50,5 +50,5 @@ function tellToggle(popover: HTMLElement, newState: string): void {
 
 afterEach(() => fakeApi.reset());
 
-// A screen whose import ends only after the tests, when the page is gone, would fail.
+// Waits for dynamic imports: one that ends after the tests would find no document, and fail.
 afterAll(() => vi.dynamicImportSettled());

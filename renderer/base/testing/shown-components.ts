@@ -13,7 +13,7 @@ export function show<Props extends Record<string, unknown>>(
   flushSync();
 }
 
-/** By its `aria-label`, or else by its text. */
+/** Finds a button by its `aria-label`, or by its text if it has none. */
 export function findButton(name: string): HTMLButtonElement | undefined {
   return [...document.querySelectorAll('button')].find(
     (button) => (button.ariaLabel ?? readableText(button)).trim() === name,
@@ -33,7 +33,7 @@ export function press(name: string): void {
   flushSync();
 }
 
-/** Resolves once the page shows what every request led to. */
+/** Resolves once every request is answered and the page shows the results. */
 export async function settled(): Promise<void> {
   flushSync();
   await fakeApi.settled();

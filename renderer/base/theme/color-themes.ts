@@ -1,12 +1,12 @@
 import { hexToRgba } from './colors.ts';
 
-/** Colours that drawn backgrounds use; everything else takes the accent from the stylesheet. */
+/** Colours for components that need them in code, such as the starfield. Styles use `theme.css`. */
 export interface ColorSet {
   primary: string;
   secondary: string;
-  /** Of the glowing stars. */
+  /** The colour of the glowing stars. */
   starfield: string;
-  /** The two stops of the glow behind the main layout. */
+  /** The two colours of the glow behind the main layout. */
   jet: { primary: string; secondary: string };
 }
 
@@ -40,7 +40,6 @@ export function getColorThemeSet(id: string): ColorSet {
   return COLOR_THEMES[isColorThemeId(id) ? id : DEFAULT_COLOR_THEME];
 }
 
-/** The colours of drawn backgrounds for two accent colours. */
 export function colorSetOf(primary: string, secondary: string, starfield = primary): ColorSet {
   return {
     primary,

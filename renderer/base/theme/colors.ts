@@ -14,7 +14,7 @@ export function isValidHexColor(text: string): boolean {
   return /^#([0-9a-f]{3}|[0-9a-f]{6})$/i.test(text);
 }
 
-/** Six lower-case digits after "#", for every text that is a colour. */
+/** Returns "#" and six lower-case digits. `text` must be a colour, but may lack the "#". */
 export function normalizeHexColor(text: string): string {
   const digits = text.trim().toLowerCase().replace(/^#/, '');
   return `#${digits.length === 3 ? digits.replace(/./g, '$&$&') : digits}`;
@@ -34,7 +34,7 @@ function rgbToHex(r: number, g: number, b: number): string {
   return `#${digits.join('')}`;
 }
 
-/** "139 92 246": the form that takes any opacity in a style. */
+/** Returns a text such as "139 92 246", to which styles can add an opacity. */
 export function hexToRgbTriplet(color: string): string {
   const { r, g, b } = hexToRgb(color);
   return `${r} ${g} ${b}`;
@@ -97,8 +97,8 @@ export function adjustAccentContrast(color: string, isLightMode: boolean): strin
 const adjustedColors = new Map<string, string>();
 
 /**
- * Adjusts the colour of text, which has to be darker on light surfaces. The results are kept: a log
- * view asks for every coloured piece of every visible line.
+ * Makes a text's colour readable: darker in light mode, lighter in dark mode. The results are
+ * cached, as a log view asks for every coloured piece of every visible line.
  */
 export function contrastAdjustedColor(color: string, isLightMode: boolean): string {
   const key = (isLightMode ? 'l' : 'd') + color;

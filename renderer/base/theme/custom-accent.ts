@@ -44,7 +44,7 @@ export const ACCENT_CSS_PROPERTIES = [
 
 type AccentProperties = Record<(typeof ACCENT_CSS_PROPERTIES)[number], string>;
 
-/** Every damaged part of the stored accent falls back to the default's. */
+/** Uses the default for each part of the stored accent that is missing or damaged. */
 export function loadCustomAccent(): CustomAccent {
   const record = readJson(STORAGE_KEY) as Partial<Record<keyof CustomAccent, unknown>> | null;
   const colorOf = (value: unknown, fallback: string) =>

@@ -3,7 +3,7 @@ import { api } from '../api.ts';
 const MAX_MEMORY_GIB = 4;
 const MAX_PROCESSORS = 4;
 
-/** Whether this machine would rather do without blur and translucency. */
+/** Returns whether this machine is too weak for blur and translucency. */
 export async function detectLowEndDevice(): Promise<boolean> {
   const { deviceMemory } = navigator as { deviceMemory?: number };
   if (deviceMemory !== undefined && deviceMemory <= MAX_MEMORY_GIB) return true;
@@ -11,7 +11,7 @@ export async function detectLowEndDevice(): Promise<boolean> {
   try {
     return (await api.app.getGpuStatus()).softwareRendering;
   } catch {
-    // Nothing is known about the graphics card: it counts as one that draws.
+    // Nothing is known about the graphics card: it is assumed to work.
     return false;
   }
 }

@@ -1,6 +1,6 @@
 const reducedMotion = window.matchMedia?.('(prefers-reduced-motion: reduce)');
 
-/** In performance mode too. */
+/** Also true in performance mode. */
 export function isMotionReduced(): boolean {
   return (
     document.documentElement.classList.contains('performance') || reducedMotion?.matches === true

@@ -5,13 +5,12 @@
  * Light, dark and OLED need no lists of their own: the tokens behind the classes follow the mode.
  */
 export interface ThemeClasses {
-  /** A dialog. */
   readonly modalBg: string;
-  /** The content area, and content panes of pages and dialogs. */
+  /** The content area, beside the navigation. */
   readonly mainBg: string;
   /** A card that can be pressed. */
   readonly cardBg: string;
-  /** A card that can't. */
+  /** A card that can't be pressed. */
   readonly cardBgStatic: string;
   readonly inputBg: string;
   readonly borderColor: string;
@@ -19,7 +18,6 @@ export interface ThemeClasses {
   /** The hover background of plain buttons and rows. */
   readonly buttonHover: string;
   readonly buttonSecondary: string;
-  /** The accent ring of a focused field. */
   readonly accentFocusRing: string;
   /** Blocks that stand for content while it loads. */
   readonly skeletonBg: string;
@@ -31,7 +29,7 @@ export interface ThemeClasses {
   readonly body: string;
   /** The navigation of both layouts. */
   readonly sidebar: string;
-  /** The right-hand panel of the modern layout, and the friends drawer. */
+  /** The right-hand panel of the modern layout. */
   readonly rightSidebar: string;
   readonly titleBar: string;
 }
@@ -39,11 +37,11 @@ export interface ThemeClasses {
 /** `translucent`: panels let the window's background through. */
 export function buildThemeClasses({ translucent }: { translucent: boolean }): ThemeClasses {
   const panel = translucent ? 'bg-panel/85 backdrop-blur-2xl' : 'bg-panel';
-  // Only the window's background is behind these, which is soft already. A blur would be drawn
-  // again with every step of a list that scrolls.
+  // These panels need no blur: the window's background behind them is soft already. A blur would be
+  // drawn again with every step of a list that scrolls.
   const island = translucent ? 'bg-panel/85' : 'bg-panel';
   return {
-    // In these two modes the texts below would show through.
+    // Without a blur, texts behind the dialog would show through in these two modes.
     modalBg: 'bg-modal light:backdrop-blur-xl oled:backdrop-blur-xl',
     mainBg: island,
     cardBg: 'bg-card border-line hover:bg-card-hover',

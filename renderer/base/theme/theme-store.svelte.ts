@@ -44,7 +44,7 @@ export class ThemeStore {
   #performanceMode = $state(readFlag(PERFORMANCE_MODE_KEY, false));
   #prefersDark = $state(true);
 
-  /** What the drawn backgrounds use. */
+  /** The current theme's colours, for components that need them in code. */
   readonly colorSet: ColorSet = $derived(
     this.#colorTheme === 'custom'
       ? customAccentColorSet(this.#customAccent)
@@ -131,14 +131,14 @@ export class ThemeStore {
     else for (const property of ACCENT_CSS_PROPERTIES) root.style.removeProperty(property);
   }
 
-  /** Takes valid colours only. */
+  /** The caller makes sure that both colours are valid. */
   setCustomAccent({ from, to, style }: CustomAccent): void {
     this.#customAccent = { from: normalizeHexColor(from), to: normalizeHexColor(to), style };
     saveCustomAccent(this.#customAccent);
     this.reapplyCustomAccent();
   }
 
-  /** The readable form of an accent differs between light and dark. */
+  /** Also runs when the mode changes: an accent has to be darker on light surfaces. */
   reapplyCustomAccent(): void {
     if (this.#colorTheme !== 'custom') return;
     const properties = customAccentProperties(this.#customAccent, this.isLightMode);
@@ -163,10 +163,10 @@ export class ThemeStore {
     root.classList.toggle('performance', on);
   }
 
-  /** Once in the life of an installation: weak machines start without translucent panels. */
+  /** Turns translucent panels off on a weak machine, once in the life of an installation. */
   async applyLowEndDefaults(): Promise<void> {
     if (await api.settings.get('lowEndDefaultsApplied')) return;
-    // Noted before the test, so that an interrupted start never repeats it.
+    // Saved first: the test runs only once, even if the launcher is closed during it.
     await api.settings.set({ lowEndDefaultsApplied: true });
     if (await detectLowEndDevice()) this.setTransparentIslands(false);
   }
@@ -187,7 +187,7 @@ export class ThemeStore {
     this.reapplyCustomAccent();
   }
 
-  /** The system's own parts of the window know no OLED mode. */
+  /** The system's own parts of the window have no OLED mode, so they get the dark one. */
   #syncNativeThemeSource(): void {
     const source = this.#theme === 'system' || this.#theme === 'light' ? this.#theme : 'dark';
     api.theme.setSource(source).catch((error: unknown) => {

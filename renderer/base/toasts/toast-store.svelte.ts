@@ -18,7 +18,7 @@ export interface Toast {
 }
 
 export interface ToastAction {
-  /** Differs among the actions of one toast. */
+  /** Must be unique among the toast's actions. */
   label: string;
   primary?: boolean;
   /** The toast stays unless this dismisses it. */
