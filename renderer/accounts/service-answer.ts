@@ -1,13 +1,13 @@
 import type { ServiceResult } from '../../bridge/records/service-result.ts';
 
-/** A request that gets no answer at all counts as one that was refused for no known reason. */
+/** Returns a request's answer, or the code "ERROR" if the back end gives none. */
 export function answerOf<Data>(
   request: Promise<ServiceResult<Data>>,
 ): Promise<ServiceResult<Data>> {
   return withFallback(request, { code: 'ERROR' });
 }
 
-/** What a request answers, or something else when it gets no answer at all. */
+/** Returns a request's answer, or `fallback` if the back end gives none. */
 export async function withFallback<Answer>(
   request: Promise<Answer>,
   fallback: Answer,

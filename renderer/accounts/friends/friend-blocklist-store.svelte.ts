@@ -2,7 +2,7 @@ import { SvelteSet } from 'svelte/reactivity';
 import { api } from '../../base/api.ts';
 import { answerOf } from '../service-answer.ts';
 
-/** Whom the player has blocked; the lists leave them out. */
+/** Whom the player has blocked. The lists of friends and requests leave them out. */
 class FriendBlocklistStore {
   readonly #blocked = new SvelteSet<string>();
   #isKnown = false;
@@ -24,7 +24,7 @@ class FriendBlocklistStore {
       api.friends.blocklist(force ? { force } : undefined),
     );
     if (resets !== this.#resets || !data) return;
-    // For a while after a failure the back end answers what it has, which may be nothing.
+    // With `notModified`, the list may be empty just because the back end's last fetch failed.
     if (!notModified) this.#isKnown = true;
     this.#blocked.clear();
     for (const profileId of data) this.#blocked.add(profileId);

@@ -1,7 +1,7 @@
 import type { ServiceResult } from '../../../bridge/records/service-result.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Why a request, an answer or the end of a friendship was refused, in words for the player. */
+/** Returns why a change to friends or friend requests failed, in words for the player. */
 export function friendMutationError({ code, detailsStatus }: ServiceResult<unknown>): string {
   if (detailsStatus === 'CANNOT_ADD_SELF') return m.friends_error_cannot_add_self();
   if (detailsStatus === 'ALREADY_FRIENDS') return m.friends_error_already_friends();

@@ -14,7 +14,7 @@ class FriendPrivacyStore {
   #isKnown = false;
   #resets = 0;
 
-  /** The player is in the friends list of others, and has one. */
+  /** The player has a friends list, and is in those of others. */
   get participate(): boolean {
     return this.#attributes.friends === 'ENABLED';
   }
@@ -24,7 +24,7 @@ class FriendPrivacyStore {
     return this.#attributes.acceptInvites === 'ENABLED';
   }
 
-  /** The service was asked since the last reset, whatever it said. */
+  /** `load` has ended since the last reset, even if it failed. */
   get loaded(): boolean {
     return this.#loaded;
   }

@@ -17,7 +17,7 @@ import { presenceStore } from './presence-store.svelte.ts';
 const FRIENDS_TICK_MS = 1000;
 const FRIENDS_POLL_OPEN_MS = 60_000;
 const FRIENDS_POLL_CLOSED_MS = 300_000;
-/** While the service can't be reached. Short, since no event tells when that ends. */
+/** Short, since no event tells when the service can be reached again. */
 const FRIENDS_POLL_UNREACHED_MS = 15_000;
 const FRIENDS_MANUAL_REFRESH_MS = 5000;
 
@@ -33,7 +33,7 @@ export type FriendsState =
 
 const EMPTY: FriendsList = { friends: [], incomingRequests: [], outgoingRequests: [] };
 
-/** The time for which one account is active. An answer that comes after its end is dropped. */
+/** The polling for one account while it is active. Answers that arrive after that are dropped. */
 interface Run {
   accountId: string;
   /** Milliseconds since the epoch; 0 makes the next tick fetch. */
@@ -47,8 +47,8 @@ interface Run {
 }
 
 /**
- * The friends of the active Microsoft account and the requests among them. Asks for them by itself,
- * more often while somebody looks, and tells the player what has changed.
+ * The friends and friend requests of the active Microsoft account. Fetches them by itself, more
+ * often while a friends panel is open, and tells the player what has changed.
  */
 export class FriendsStore {
   #list = $state.raw(EMPTY);
@@ -70,7 +70,7 @@ export class FriendsStore {
     return this.#state;
   }
 
-  /** False for offline accounts, and while the player has switched the friends list off. */
+  /** False for offline accounts, and while the launcher's settings disable the friends list. */
   get isAvailable(): boolean {
     return this.#accountId !== undefined;
   }
@@ -105,7 +105,7 @@ export class FriendsStore {
     if (this.#openCount === 0) this.#tellPanelOpen(false);
   }
 
-  /** Asks the service anew, but not for every impatient press. */
+  /** Asks the service anew, unless the last refresh was only seconds ago. */
   async refresh(): Promise<void> {
     if (isFresh(this.#lastManualRefreshAt, FRIENDS_MANUAL_REFRESH_MS)) return;
     this.#lastManualRefreshAt = Date.now();
@@ -113,7 +113,7 @@ export class FriendsStore {
     await this.#tick({ force: true });
   }
 
-  /** Like the changes below, returns whether the service agreed. If not, an alert has said why. */
+  /** Like the four methods below, returns whether the service agreed. If not, an alert says why. */
   async add(name: string): Promise<boolean> {
     const trimmed = name.trim();
     return trimmed !== '' && this.#mutate({ name: trimmed, updateType: 'ADD' });
@@ -170,7 +170,7 @@ export class FriendsStore {
     };
     this.#run = { accountId, lastFetchAt: 0, isFetching: false, hasSnapshot: false, end };
     void this.#paintCached(this.#run);
-    // Nothing is fetched before it is known whether the player takes part.
+    // `#tick` waits for this answer: it fetches friends only if the player takes part.
     void friendPrivacyStore.load();
     void friendBlocklistStore.refresh();
   }
@@ -185,7 +185,7 @@ export class FriendsStore {
     friendPrivacyStore.reset();
   }
 
-  /** Until the service answers, the list of last time is better than none. */
+  /** Shows the last known list until the service answers. */
   async #paintCached(run: Run): Promise<void> {
     let list: FriendsList | null;
     try {
@@ -231,7 +231,7 @@ export class FriendsStore {
     switch (code) {
       case 'SUCCESS':
         if (data) this.#applyList(run, data);
-        // For a while after a failure the back end answers what it has, which may be nothing.
+        // `notModified` without `data` means that an earlier fetch failed: the state stays.
         if (data || !notModified) this.#state = 'success';
         break;
       case 'TOO_MANY_REQUESTS':
@@ -291,7 +291,7 @@ export class FriendsStore {
     return false;
   }
 
-  /** The back end then reports the player's own presence anew, so that friends see the latest. */
+  /** Tells the back end, which then sends the player's own presence to the service again. */
   #tellPanelOpen(isOpen: boolean): void {
     api.friends.setPanelOpen(isOpen).catch((error: unknown) => {
       console.warn('The back end does not know that friends are on screen:', error);
@@ -303,7 +303,7 @@ function withoutBlocked(entries: readonly FriendEntry[]): readonly FriendEntry[]
   return entries.filter(({ profileId }) => !friendBlocklistStore.isBlocked(profileId));
 }
 
-/** What the player did themselves is no news. */
+/** Announces new and accepted friend requests, but not what the player did themselves. */
 function announceChanges(before: FriendsList, after: FriendsList): void {
   const ids = (entries: readonly FriendEntry[]) => new Set(entries.map((entry) => entry.profileId));
   const friendsBefore = ids(before.friends);

@@ -11,13 +11,13 @@ type NameOf = (profileId: string) => string | undefined;
 /** What the friends are doing. */
 class PresenceStore {
   readonly #entries = new SvelteMap<string, PresenceEntry>();
-  /** Friends whose invitation the player has heard of. */
+  /** Friends whose invitation was in an earlier list: it isn't announced again. */
   readonly #seenInvites = new Set<string>();
-  /** The first list after a reset is no news. */
+  /** The first list has come: from now on, the player is told of changes. */
   #hasSnapshot = false;
   #resets = 0;
 
-  /** A failure leaves what was known. */
+  /** After a failure, the last known list stays. */
   async refresh(nameOf: NameOf): Promise<void> {
     const resets = this.#resets;
     const { data } = await answerOf(api.friends.presence());
@@ -77,7 +77,7 @@ function isOnline(entry: PresenceEntry | undefined): boolean {
 
 export const presenceStore = new PresenceStore();
 
-/** Those who play come first, then those who are online, each by name. */
+/** Friends who play come first, then those who are online. Each group is sorted by name. */
 export function sortFriends(friends: readonly FriendEntry[]): FriendEntry[] {
   const rankOf = ({ profileId }: FriendEntry): number => {
     if (presenceStore.isPlaying(profileId)) return 0;

@@ -11,9 +11,9 @@ import { m } from '../../messages/messages.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
 
 /**
- * The accounts, as the back end last reported them: what a request changes arrives with an event
- * before the request is answered. Requests never fail for their caller; `error` says what went
- * wrong.
+ * The accounts, as the back end last reported them. It reports each change with an event, before it
+ * answers the request that made the change. Requests never fail for their caller: `error` says what
+ * went wrong.
  */
 export class AuthStore {
   #isInitialized = $state(false);
@@ -27,7 +27,7 @@ export class AuthStore {
   #subscriptions: (() => void)[] = [];
   readonly #listeners = new Set<() => void>();
 
-  /** Also after the accounts could not be read. */
+  /** True also if the accounts could not be read. */
   get isInitialized(): boolean {
     return this.#isInitialized;
   }
@@ -47,7 +47,7 @@ export class AuthStore {
     return this.#error;
   }
 
-  /** Where to sign in by hand, once no browser came up by itself. */
+  /** The address to open by hand if no browser opened by itself. */
   get signInAddress(): string | undefined {
     return this.#signInAddress;
   }
@@ -56,13 +56,13 @@ export class AuthStore {
     return this.#state.accounts;
   }
 
-  /** The one that plays. */
+  /** The account that the user plays with. */
   get activeAccount(): AccountSummary | null {
     return this.#state.activeAccount;
   }
 
   async initialize(): Promise<void> {
-    // First, so that no change falls between the answer and the first event.
+    // Subscribes first, so that no change just after the answer is missed.
     if (this.#subscriptions.length === 0) this.#subscribe();
     const state = await this.#request(() => api.auth.initialize(), 'Failed to initialize');
     this.#isInitialized = true;
@@ -84,7 +84,7 @@ export class AuthStore {
     return account;
   }
 
-  /** Whatever the back end still answers is not waited for. */
+  /** Ends the login at once: a late answer to it is ignored. */
   async cancelMicrosoftLogin(): Promise<void> {
     this.#end(this.#begin());
     await api.auth.cancelMicrosoftLogin().catch((error: unknown) => {
@@ -111,7 +111,7 @@ export class AuthStore {
     this.#error = null;
   }
 
-  /** The active account when none is named. */
+  /** Without an id, this means the active account. */
   async logout(accountId?: string): Promise<void> {
     await this.#request(() => api.auth.logout(accountId), 'Logout failed');
   }
@@ -128,7 +128,7 @@ export class AuthStore {
     this.#error = null;
   }
 
-  /** Called after every report of the accounts. Returns the function that ends it. */
+  /** Calls back when accounts load or change. Returns the function that stops listening. */
   onChange(listener: () => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);
@@ -181,7 +181,7 @@ export class AuthStore {
 
   #tellSealed(names: string): void {
     const text = m.login_error_keyring();
-    // With another account in use, nobody sees the login screen.
+    // Only the login screen shows `error`. With an active account it isn't open: a toast says it.
     if (this.activeAccount) {
       toastStore.push({
         icon: 'alert-triangle',

@@ -1,6 +1,6 @@
 import type { Attachment } from 'svelte/attachments';
 
-/** Keeps the keyboard focus in the card when another control replaces the focused one. */
+/** Focuses the first field or button in the element: the control that had the focus is gone. */
 export const focusOnMount: Attachment<HTMLElement> = (element) => {
   const frame = requestAnimationFrame(() => {
     element.querySelector<HTMLElement>('input, button')?.focus({ preventScroll: true });

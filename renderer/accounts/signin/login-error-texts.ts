@@ -34,7 +34,7 @@ function loginErrorMessage(reason: AuthFailureReason, xErr?: number): string {
 
 export interface LoginOutcome {
   account?: AccountSummary;
-  /** For the user. */
+  /** Why the login failed, in words for the user. */
   error?: string;
   cancelled: boolean;
 }

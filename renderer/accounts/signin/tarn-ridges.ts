@@ -4,10 +4,10 @@ export const SIZE = { width: 256, height: 144 };
 /** Where the water begins. */
 export const HORIZON = 121;
 
-/** The place, the height, and how far a slope goes aside for each block down. */
+/** `run` is the width of a peak's slopes for each block of their height. */
 type Peak = readonly [x: number, height: number, run: number];
 
-/** From the farthest to the nearest. The middle stays low: there is the card. */
+/** From the farthest to the nearest. The middle stays low, behind the login card. */
 export const RIDGES: readonly string[] = [
   ridge([
     [26, 38, 1.3],

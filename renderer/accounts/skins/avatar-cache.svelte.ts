@@ -9,13 +9,13 @@ interface Player {
   isLoading: boolean;
   /** The skin may have changed since it was asked for. */
   isOutdated: boolean;
-  /** False also while nobody could be asked. */
+  /** False also if the services could not be asked. */
   hasSkin: boolean;
 }
 
 /** Pictures of the heads of players, by their uuid. Each is made once, and anew with a new skin. */
 export class AvatarCache {
-  /** Data addresses; null while a head loads, and when there is none. */
+  /** Data URLs; null while a head loads, and when there is none. */
   readonly #heads = new SvelteMap<string, string | null>();
   readonly #players = new Map<string, Player>();
   readonly #renderHead: typeof renderSkinHead;
@@ -28,16 +28,16 @@ export class AvatarCache {
     });
   }
 
-  /** The picture's data address, or null while there is none. Loads it when it is first asked for. */
+  /** The picture's data URL, or null while there is none. Loads it when it is first asked for. */
   ensure({ uuid, type }: Pick<AccountSummary, 'uuid' | 'type'>): string | null {
     if (!uuid) return null;
     const head = this.#heads.get(uuid);
-    // The component that asks may be in the middle of drawing, when nothing may change.
+    // Components call this while they render, when Svelte allows no change of state.
     if (head === undefined) queueMicrotask(() => this.#begin(uuid, type));
     return head ?? null;
   }
 
-  /** Loads a head anew that was loaded before; the old one stays until then. */
+  /** Loads a head again if it was loaded before. The old one is shown until that is done. */
   invalidate(uuid: string): void {
     const player = this.#players.get(uuid);
     if (player) void this.#load(uuid, player);
@@ -79,7 +79,7 @@ export class AvatarCache {
       player.hasSkin = skin !== null;
       return await this.#renderHead(skin ?? (await defaultSkinOf(uuid)));
     } catch {
-      // The player's initial stands in its place.
+      // The avatar then shows the player's initial.
       return null;
     }
   }

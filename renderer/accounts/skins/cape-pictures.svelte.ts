@@ -5,7 +5,7 @@ import { pngBytesToDataUrl, renderCapeFront } from './skin-pictures.ts';
 
 type Addresses = ReadonlyMap<string, string>;
 
-/** The pictures of an account's capes, as data addresses by the capes' ids. */
+/** The pictures of an account's capes, as data URLs by the capes' ids. */
 export class CapePictures {
   #textures = $state.raw<Addresses>(new Map());
   #fronts = $state.raw<Addresses>(new Map());
@@ -21,7 +21,7 @@ export class CapePictures {
     return this.#fronts;
   }
 
-  /** All were asked for: a picture that is missing now couldn't be loaded. */
+  /** All pictures were asked for: one that is missing now couldn't be loaded. */
   get isReady(): boolean {
     return this.#isReady;
   }
@@ -32,7 +32,7 @@ export class CapePictures {
     this.#isReady = false;
   }
 
-  /** Gets those that aren't here yet. Nothing changes once `isWanted` says no. */
+  /** Loads the pictures that are still missing. Changes nothing once `isWanted` returns false. */
   async load(capes: readonly CapeInfo[], isWanted: () => boolean): Promise<void> {
     const textures = new Map(this.#textures);
     const fronts = new Map(this.#fronts);

@@ -5,7 +5,7 @@ export interface DefaultSkin {
   id: string;
   name: string;
   variant: SkinVariant;
-  /** A data address. */
+  /** A data URL. */
   url: string;
 }
 
@@ -18,14 +18,14 @@ const DEFAULT_SKIN_ASSETS = import.meta.glob<string>('../../../resources/default
   query: '?inline',
 });
 
-/** Which of them a player without a skin wears depends on the place in this list. */
+/** The order matters: it decides which default skin the game gives a player who has none. */
 const DEFAULT_SKIN_ORDER = ['slim', 'wide'].flatMap((arms) =>
   ['alex', 'ari', 'efe', 'kai', 'makena', 'noor', 'steve', 'sunny', 'zuri'].map(
     (name) => `${arms}/${name}`,
   ),
 );
 
-/** Those that players can choose. */
+/** The default skins that players can choose. */
 export const DEFAULT_SKINS: readonly DefaultSkin[] = (
   [
     ['Steve', 'classic'],
@@ -44,7 +44,7 @@ export const DEFAULT_SKINS: readonly DefaultSkin[] = (
   return url ? [{ id, name, variant, url }] : [];
 });
 
-/** The data address of a picture such as "slim/alex.png". */
+/** The data URL of a picture such as "slim/alex.png". */
 export function defaultSkinAsset(path: string): string | null {
   return DEFAULT_SKIN_ASSETS[FOLDER + path] ?? null;
 }
@@ -67,7 +67,7 @@ function javaUuidHashCode(uuid: string): number {
   return digits.match(/.{8}/g)!.reduce((hash, part) => hash ^ Number.parseInt(part, 16), 0);
 }
 
-/** A negative number counts from the end. */
+/** Like `a % n`, but never negative. */
 function floorMod(a: number, n: number): number {
   return ((a % n) + n) % n;
 }

@@ -2,7 +2,7 @@ import { IdleAnimation, SkinViewer } from 'skinview3d';
 import type { SkinVariant } from '../../../bridge/records/accounts.ts';
 
 export interface Look {
-  /** Data addresses. */
+  /** Data URLs. */
   skinUrl: string | null;
   capeUrl: string | null;
   variant: SkinVariant;
@@ -12,7 +12,7 @@ interface ModelOptions {
   /** In pixels. */
   width: number;
   height: number;
-  /** Otherwise the canvas has the resolution of the screen. */
+  /** If this is left out, the canvas has the resolution of the screen. */
   pixelRatio?: number;
 }
 
@@ -20,8 +20,8 @@ interface ModelOptions {
 const FIRST_ANGLE = Math.PI / 6;
 
 /**
- * A player in 3D on a canvas. Stands still at first, but shows every change. Can't be made where the
- * browser has no WebGL. Browsers allow only a few at a time: dispose of it when it isn't needed.
+ * A player in 3D on a canvas, not animated until `isMoving` is set. Can't be made where the browser
+ * has no WebGL. Browsers allow only a few at a time: dispose of it when it isn't needed.
  */
 export class PlayerModel {
   readonly #viewer: SkinViewer;
@@ -42,7 +42,7 @@ export class PlayerModel {
     controls.addEventListener('change', () => this.#drawIfStill());
   }
 
-  /** Breathes and slowly turns, besides being turned with the mouse. */
+  /** A moving model breathes and slowly turns. The mouse can turn a still one, too. */
   set isMoving(isMoving: boolean) {
     if (isMoving) {
       this.#viewer.animation ??= new IdleAnimation();
@@ -78,7 +78,7 @@ export class PlayerModel {
     this.#drawIfStill();
   }
 
-  /** The data address of a picture of the still model. Fails like `wear`. */
+  /** The data URL of a picture of the still model. Fails like `wear`. */
   async photograph(look: Look): Promise<string> {
     await this.wear(look);
     // Must follow at once: the browser keeps a drawn picture only until the current task ends.
@@ -88,7 +88,7 @@ export class PlayerModel {
   dispose(): void {
     this.#lastChange++;
     this.#viewer.dispose();
-    // Otherwise the browser keeps its context until it next collects garbage.
+    // Otherwise the browser keeps the WebGL context until it next collects garbage.
     this.#viewer.renderer.forceContextLoss();
   }
 

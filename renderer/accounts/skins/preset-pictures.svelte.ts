@@ -2,9 +2,9 @@ import type { SkinPreset } from '../../../bridge/records/skins.ts';
 import { pngBytesToDataUrl } from './skin-pictures.ts';
 import { skinStore } from './skin-store.svelte.ts';
 
-/** The pictures of saved skins. Many may share one. */
+/** The pictures of saved skins. Several saved skins may have the same picture. */
 export class PresetPictures {
-  /** Data addresses by texture id. */
+  /** Data URLs by texture id. */
   #addresses = $state.raw<ReadonlyMap<string, string>>(new Map());
   #lastPass = 0;
 
@@ -12,7 +12,7 @@ export class PresetPictures {
     return this.#addresses.get(textureId) ?? null;
   }
 
-  /** Gets what is missing for these, and forgets the rest. */
+  /** Loads the missing pictures of these saved skins, and forgets those of all others. */
   async follow(presets: readonly SkinPreset[]): Promise<void> {
     const pass = ++this.#lastPass;
     const known = this.#addresses;

@@ -14,11 +14,11 @@ interface SkinSelection {
 
 /** The look that the player has picked on the skins page, until it is put on. */
 export class SkinChoice {
-  /** Null: what is worn. */
+  /** Null stands for the worn look. */
   #selection = $state.raw<SkinSelection | null>(null);
   readonly pictures = new PresetPictures();
 
-  /** Of the saved skin that the account wears. */
+  /** The id of the saved skin that the account wears. */
   readonly equippedId = $derived(
     findEquippedPreset(
       skinStore.presets,
@@ -61,7 +61,7 @@ export class SkinChoice {
     skinStore.clearFeedback();
   }
 
-  /** For an account that has just become the active one. */
+  /** Called when another account has become the active one. */
   reset(): void {
     this.#selection = null;
   }
@@ -71,7 +71,7 @@ export class SkinChoice {
     if (look && (await skinStore.apply(look))) this.#selection = null;
   }
 
-  /** What the tile of a saved skin shows; nothing while its picture is on the way. */
+  /** What the tile of a saved skin shows; undefined while its pictures are loading. */
   previewOf(preset: SkinPreset): SkinPreviewRequest | undefined {
     const skinUrl = this.pictures.of(preset);
     if (!skinUrl) return undefined;
@@ -80,7 +80,7 @@ export class SkinChoice {
     return withCape({ textureId, skinUrl, variant }, capeId);
   }
 
-  /** Default skins are shown with the worn cape, which they leave on. */
+  /** Includes the worn cape, since putting on a default skin doesn't change the cape. */
   previewOfDefault({ id, url, variant }: DefaultSkin): SkinPreviewRequest | undefined {
     const skin = { textureId: `default-${id}`, skinUrl: url, variant };
     return withCape(skin, skinStore.currentCapeId);
@@ -107,8 +107,8 @@ export class SkinChoice {
 }
 
 /**
- * Nothing while it isn't known which cape is worn, or while its picture is on the way: each skin would
- * be drawn twice. A cape that can't be loaded isn't drawn.
+ * Adds the cape to a skin's preview. Returns undefined until the cape's picture has come: otherwise
+ * each skin would be drawn twice. A cape that can't be loaded isn't drawn.
  */
 function withCape(
   {

@@ -5,17 +5,17 @@ import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 import { skinStore } from './skin-store.svelte.ts';
 
 interface Subject {
-  /** A new skin needs a picture, which can be replaced; one that is edited keeps its own. */
+  /** For a new skin the player picks a picture. An edited skin keeps its own. */
   mode: 'create' | 'edit';
-  /** The saved skin that is edited. Without one, saving makes a new one. */
+  /** The saved skin that is edited. If undefined, saving adds a new saved skin. */
   preset?: SkinPreset;
   bytes?: Uint8Array;
   variant?: SkinVariant;
-  /** The data address of what is shown until a picture is picked. */
+  /** The data URL of what is shown until a picture is picked. */
   skinUrl: string | null;
 }
 
-/** A skin in the editor, from its opening to its end. */
+/** A skin while it is in the editor. */
 export class SkinDraft {
   readonly mode: Subject['mode'];
   readonly #preset: SkinPreset | undefined;
@@ -86,7 +86,7 @@ export class SkinDraft {
   }
 }
 
-/** While it isn't known which cape is worn, the saved skin keeps whatever is worn. */
+/** Returns the worn cape, or "keep" while it isn't known which one is worn. */
 function wornCape(): PresetCape {
   if (!skinStore.appearance) return { mode: 'keep' };
   const id = skinStore.currentCapeId;

@@ -14,13 +14,13 @@ export function bytesOfPngDataUrl(address: string): Uint8Array {
   return fromBase64(address.slice(PNG_ADDRESS.length));
 }
 
-/** Whether the arms are three pixels wide: then nothing is painted where the fourth ones would be. */
+/** Whether the arms are three pixels wide, not four: then two columns of the picture are empty. */
 async function detectSlimSkin(skin: Picture): Promise<boolean> {
   let image: ImageBitmap;
   try {
     image = await decode(skin);
   } catch {
-    // It isn't a picture: whoever shows it will find out.
+    // The picture can't be read: showing or saving it will fail, too.
     return false;
   }
   const isSkin = image.width === 64 && image.height >= 64;
@@ -36,14 +36,14 @@ export async function variantOf(skin: Picture): Promise<SkinVariant> {
   return (await detectSlimSkin(skin)) ? 'slim' : 'classic';
 }
 
-/** The data address of the face with its hat. Fails for a picture that can't be read. */
+/** The data URL of the face with its hat. Fails for a picture that can't be read. */
 export function renderSkinHead(skin: Picture, size = 64): Promise<string> {
   return drawSharp(skin, size, size, (pen, image) => {
     for (const x of [8, 40]) pen.drawImage(image, x, 8, 8, 8, 0, 0, size, size);
   });
 }
 
-/** The data address of a cape's outside. Fails for a picture that can't be read. */
+/** The data URL of a cape's outside. Fails for a picture that can't be read. */
 export function renderCapeFront(cape: Picture, scale = 8): Promise<string> {
   const [width, height] = [10 * scale, 16 * scale];
   return drawSharp(cape, width, height, (pen, image) => {
@@ -52,7 +52,7 @@ export function renderCapeFront(cape: Picture, scale = 8): Promise<string> {
   });
 }
 
-/** Looks with the same key look the same. */
+/** Two looks with the same key have the same picture. */
 export function skinPreviewKey(
   textureId: string,
   variant: SkinVariant,

@@ -9,7 +9,7 @@ export interface SkinPreviewRequest extends Look {
 }
 
 export interface SkinPreviewImage {
-  /** A data address. */
+  /** A data URL. */
   url: string;
   /** Only a head, on machines that can't draw in 3D. */
   flat: boolean;
@@ -23,7 +23,7 @@ const FLAT_SIZE = 96;
 export class SkinPreviewRenderer {
   readonly #previews = new SvelteMap<string, SkinPreviewImage>();
   readonly #makeModel: () => Promise<Model>;
-  /** What waits or is being drawn. */
+  /** The keys of the pictures that wait or are being drawn. */
   readonly #pending = new Set<string>();
   readonly #queue: SkinPreviewRequest[] = [];
   #isDrawing = false;
@@ -58,7 +58,7 @@ export class SkinPreviewRenderer {
       try {
         this.#previews.set(request.key, await this.#draw(request));
       } catch (error) {
-        // Its tile stays empty, until somebody asks again.
+        // The tile stays empty until its picture is requested again.
         console.warn('A skin could not be drawn:', error);
       }
       this.#pending.delete(request.key);

@@ -16,7 +16,7 @@ import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 
 const REFRESH_PAUSE_MS = 5000;
 
-/** The account on screen, a new object for each load: answers to an earlier load are dropped. */
+/** The account on screen. Each load makes a new object, by which late answers are recognised. */
 type Load = Pick<AccountSummary, 'uuid' | 'type'>;
 
 /**
@@ -26,13 +26,13 @@ type Load = Pick<AccountSummary, 'uuid' | 'type'>;
 export class SkinStore {
   /** In the player's order. */
   presets = $state.raw<readonly SkinPreset[]>([]);
-  /** Null for offline accounts, and until the services have told. */
+  /** Null for offline accounts, and until the services have answered. */
   appearance = $state.raw<Appearance | null>(null);
-  /** Of the worn skin; null without one. */
+  /** SHA-1 of the skin that a Microsoft account wears; null without one. */
   currentTextureId = $state<string | null>(null);
-  /** The data address of the worn skin, or of the one that the game gives the player. */
+  /** The data URL of the worn skin, or of the one that the game gives the player. */
   currentSkinUrl = $state<string | null>(null);
-  /** The data address of an offline account's cape. */
+  /** The data URL of an offline account's cape. */
   offlineCapeUrl = $state<string | null>(null);
   readonly capePictures = new CapePictures();
 
@@ -42,10 +42,10 @@ export class SkinStore {
   refreshing = $state(false);
 
   errorCode = $state<ServiceResultCode | null>(null);
-  /** The last look was put on, all but its cape. */
+  /** The last `apply` changed the skin, but failed to change the cape. */
   partialCape = $state(false);
 
-  /** As the picture of the shown skin tells. */
+  /** Read from the picture of the shown skin. */
   #detectedVariant = $state<SkinVariant>('classic');
 
   readonly currentVariant = $derived(this.appearance?.skin?.variant ?? this.#detectedVariant);
@@ -69,7 +69,7 @@ export class SkinStore {
     });
   }
 
-  /** Asks the services anew, but not for every impatient press. */
+  /** Asks the services anew, unless the last refresh was only seconds ago. */
   async refreshNow(): Promise<void> {
     const load = this.#load;
     if (!load || this.busy || this.refreshing) return;
@@ -77,7 +77,7 @@ export class SkinStore {
     this.#lastRefreshAt = Date.now();
     this.refreshing = true;
     await this.#read(load, { force: true });
-    // A failed refresh isn't told: the look on screen is as good as before.
+    // A failed refresh shows no error: the look on screen is as good as before.
     if (this.#load === load && this.appearance) this.errorCode = null;
     this.refreshing = false;
   }
@@ -97,7 +97,7 @@ export class SkinStore {
     this.#isRevalidating = false;
   }
 
-  /** Returns whether the player wears it now, at least all but the cape. */
+  /** Returns whether the look was put on, with or without its cape. */
   async apply(look: AppearanceRequest): Promise<boolean> {
     const load = this.#load;
     if (!load || this.busy) return false;
@@ -134,7 +134,7 @@ export class SkinStore {
 
   async reorder(ids: readonly string[]): Promise<void> {
     const presets = new Map(this.presets.map((preset) => [preset.id, preset]));
-    // The back end tells the same a moment later.
+    // Shows the new order at once: the back end reports it a moment later.
     this.presets = ids.flatMap((id) => presets.get(id) ?? []);
     await withFallback(api.skin.presets.reorder([...ids]), { ok: false });
   }
@@ -194,7 +194,7 @@ export class SkinStore {
     await this.#readTextureId(load);
   }
 
-  /** Nothing if the services don't answer, or if the look has changed meanwhile: that is newer. */
+  /** Returns undefined after a failure, or if the look was changed while the request ran. */
   async #readAppearance(load: Load, { tellsErrors = false } = {}): Promise<Appearance | undefined> {
     const before = this.appearance;
     const { code, data } = await answerOf(api.skin.getProfile());
@@ -213,7 +213,7 @@ export class SkinStore {
     await this.#showWornSkin(load, await withFallback(api.skin.refreshActive(address), null));
   }
 
-  /** After a change made here the back end has the new skin already. */
+  /** Shows a look that was put on in this program: the back end already has its skin. */
   #takeChange(load: Load, appearance: Appearance): void {
     this.appearance = appearance;
     void this.#loadCapes(load, appearance.capes);
