@@ -22,7 +22,7 @@ export interface NewInstanceDefaults {
   loader: GameType;
 }
 
-/** The fields of a version that the rules read. */
+/** The fields of a project's version that decide whether it fits an instance. */
 interface FittingVersion {
   gameVersions: readonly string[];
   loaders: readonly string[];
@@ -43,7 +43,7 @@ export function instanceLoaders({
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
-/** Whether an instance's game can load a version, whose type may differ from its project's. */
+/** Whether an instance can use a version's type of content. `type` is the type of its project. */
 export function takesVersion(
   instance: InstanceRecord,
   type: ContentType,
@@ -53,8 +53,8 @@ export function takesVersion(
 }
 
 /**
- * Only mods depend on the loader, and a mod that is also a data pack runs on any. A world is
- * converted by newer versions of the game, and damaged by older ones.
+ * Only mods depend on the loader, and a mod that is also a data pack runs on any. A world also fits
+ * newer versions of the game, which convert it, but not older ones, which would damage it.
  */
 function versionFitsInstance(
   version: FittingVersion,
@@ -85,7 +85,7 @@ export function instanceCompatibility(
   return { compatible: false, reason: incompatibilityReason(type, instance, versions) };
 }
 
-/** Why none of the versions fits. */
+/** Call this only if none of the versions fits. */
 export function incompatibilityReason(
   type: ContentType,
   instance: InstanceRecord,
@@ -101,12 +101,12 @@ export function incompatibilityReason(
   return instance.gameType === 'vanilla' ? m.install_target_needs_loader() : otherLoader(instance);
 }
 
-/** Why an instance has no use for mods that another loader runs. */
+/** Returns the text that says why mods for another loader don't run in an instance. */
 export function otherLoader({ gameType }: Pick<InstanceRecord, 'gameType'>): string {
   return m.install_target_other_loader({ loader: loaderDisplayName(gameType) });
 }
 
-/** What is said of content that an instance doesn't take. */
+/** Returns the text that tells the player that an instance can't use mods or shaders. */
 export function unsupportedText(
   instance: Pick<InstanceRecord, 'type' | 'gameType' | 'modpackInfo'>,
   type: 'mod' | 'shader',
@@ -128,19 +128,18 @@ export function contentMismatch(
   gameVersions: readonly string[] = [],
   loaders: readonly string[] = [],
 ): { type: 'gameVersion' | 'loader' } | undefined {
-  // Nobody knows what a client of the player's own is made from.
+  // It is unknown which game version and loader a custom client is based on.
   if (instance.gameType === 'custom') return undefined;
   if (gameVersions.length > 0 && !gameVersions.includes(gameVersionOf(instance))) {
     return { type: 'gameVersion' };
   }
   if (type !== 'mod' || loaders.length === 0) return undefined;
-  // LiteLoader may run on Forge.
+  // LiteLoader may run on Forge: then mods for Forge fit too.
   if (instance.gameType === 'liteloader') return undefined;
   const fits = hasLoader({ loaders }, ['datapack', ...instanceLoaders(instance)]);
   return fits ? undefined : { type: 'loader' };
 }
 
-/** The first release that passes the test, else the first version that does. */
 function preferRelease<Version extends Pick<ProjectVersion, 'releaseType'>>(
   versions: readonly Version[],
   test: (version: Version) => boolean,
@@ -149,25 +148,25 @@ function preferRelease<Version extends Pick<ProjectVersion, 'releaseType'>>(
   return passing.find(({ releaseType }) => releaseType === 'release') ?? passing[0];
 }
 
-/** The version of a project to install into an instance. */
+/** Expects the newest version first. Returns undefined if none fits. */
 export function pickBestVersion(
   versions: readonly ProjectVersion[],
   type: ContentType,
   instance: InstanceRecord,
 ): ProjectVersion | undefined {
   const fitting = versions.filter((version) => versionFitsInstance(version, type, instance));
-  // A platform may list a project's jar beside its data pack: the kind that was asked for wins.
+  // If a project has both a mod and a data pack, the type that was asked for is preferred.
   const wanted =
     type === 'mod' ? instanceLoaders(instance) : type === 'datapack' ? ['datapack'] : [];
   return (
     preferRelease(fitting, (version) => hasLoader(version, wanted)) ??
-    // Maps for older games fit too.
+    // Worlds for older versions of the game fit too, but one for the instance's version is better.
     preferRelease(fitting, ({ gameVersions }) => gameVersions.includes(gameVersionOf(instance))) ??
     preferRelease(fitting, () => true)
   );
 }
 
-/** From the versions of a project, the newest first: what runs on a release comes before snapshots. */
+/** Expects the newest version first. Versions for snapshots of the game are the last choice. */
 export function newInstanceDefaultsFor(
   versions: readonly FittingVersion[],
   type: ContentType,
@@ -189,7 +188,7 @@ export function formatLoaderList(loaders: readonly string[]): string {
   return lowerCase(loaders).map(contentLoaderName).join(', ');
 }
 
-/** Of a loader as the platforms name it, which may be none of the game types. */
+/** Returns the name to show for a platform's loader, which may not be one of the game types. */
 export function contentLoaderName(loader: string): string {
   if (loader === 'datapack') return 'Data Pack';
   return getGameType(loader)?.name ?? loader.charAt(0).toUpperCase() + loader.slice(1);

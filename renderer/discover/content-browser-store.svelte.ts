@@ -5,7 +5,6 @@ import { isLoaderlessGameType } from '../library/instances/game-type-labels.ts';
 import { gameVersionOf, instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { gameVersionsStore, type ContentVersionOption } from './game-versions-store.svelte.ts';
 
-/** From a folder of an instance to what lies in it. */
 export const CONTENT_FOLDER_TYPES = {
   mods: 'mod',
   resourcepacks: 'resourcepack',
@@ -29,7 +28,7 @@ interface BrowserState {
   /** The user's choice; null follows the instance. */
   loaders: readonly string[] | null;
   selectedCategories: readonly string[];
-  /** The user's choice, "any" included. */
+  /** A game version, or "any". Null if the user hasn't chosen. */
   gameVersionOverride: string | null;
   sortBy: SearchSort;
 }
@@ -44,7 +43,7 @@ const CLOSED: BrowserState = {
   sortBy: 'downloads',
 };
 
-/** What the user looks for on the content platforms for one instance. */
+/** Holds the platform, type, filters and order of the search for an instance's content. */
 class ContentBrowserStore {
   #state = $state.raw(CLOSED);
 
@@ -66,7 +65,7 @@ class ContentBrowserStore {
     this.#state.loaders ?? (this.instance ? searchLoaders(this.instance) : []),
   );
 
-  /** Other content than mods mostly works in every version of the game. */
+  /** By default only mods are limited to the instance's version: other content mostly fits any. */
   readonly selectedGameVersion: string = $derived(
     this.#state.gameVersionOverride ??
       (this.category === 'mod' ? (this.instanceGameVersion ?? 'any') : 'any'),
@@ -103,8 +102,8 @@ class ContentBrowserStore {
   }
 
   /**
-   * Keeps the platform of the last time, unless `close` was called meanwhile, and the categories if the
-   * type of content is the same.
+   * Starts a new search. The chosen platform stays, and so do the chosen categories if the type of
+   * content is the same.
    */
   openForInstance(instanceId: string, contentType: ContentFolder = 'mods'): void {
     const lastCategory = this.category;
@@ -134,7 +133,7 @@ class ContentBrowserStore {
     this.#change({ loaders });
   }
 
-  /** Null follows the instance again. */
+  /** Null restores the default. */
   setGameVersionOverride(gameVersionOverride: string | null): void {
     this.#change({ gameVersionOverride });
   }
@@ -152,7 +151,7 @@ class ContentBrowserStore {
   }
 }
 
-/** An instance also takes the mods of the loader that its own is made from. */
+/** Includes the loaders whose mods also run on the instance's own, such as Fabric for Quilt. */
 function searchLoaders(instance: InstanceRecord): string[] {
   const { gameType, modLoaders } = instance;
   const all = (modLoaders?.length ? modLoaders : [gameType])

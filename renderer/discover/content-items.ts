@@ -19,7 +19,7 @@ export function requiredDependents(
 ): ContentItem[] {
   const paths = new Set(targets.map(({ filePath }) => filePath));
   const others = installed.filter(({ enabled, filePath }) => enabled && !paths.has(filePath));
-  // If a mod is installed twice, the other copy stays, and nobody misses the mod.
+  // If a mod is installed twice, the other copy stays: items that need the mod still have it.
   const leaving = new Set(targets.map(contentKey));
   for (const item of others) leaving.delete(contentKey(item));
   const dependents = others.filter(({ source, dependencies }) =>
@@ -37,7 +37,7 @@ export function bulkFailure(failure: unknown): Pick<BulkContentResult, 'failed'>
   return { failed: [{ projectId: '', name: '', filename: '', error }] };
 }
 
-/** Modrinth calls data packs mods, so what was looked for decides. */
+/** Modrinth gives data packs the type "mod": if a data pack is wanted, `type` is ignored. */
 export function normalizeProjectType(
   type: ContentType | undefined,
   wanted: ContentType,
@@ -45,7 +45,7 @@ export function normalizeProjectType(
   return wanted === 'datapack' ? wanted : (type ?? wanted);
 }
 
-/** For the text of a failed request to a platform. */
+/** Expects the error message of a failed request to a platform. */
 export function isNotFoundError(text: string): boolean {
   return /http-4xx.*\b404\b/is.test(text);
 }

@@ -34,25 +34,25 @@ export const CANCELLED = 'Cancelled';
 const REFRESH_PAUSE_MS = 30_000;
 
 interface ApplyOptions {
-  /** Of the row in the downloads. */
+  /** The name and icon of the row in the downloads. */
   name?: string;
   icon?: string;
-  /** The updates are all that the instance has. */
+  /** Whether all available updates of the instance are applied, not only some. */
   isAll?: boolean;
 }
 
 interface Refresh {
   run: Promise<void>;
-  /** For callers that know of changed files, which `run` may have missed. */
+  /** A second refresh after `run`, which may have missed the latest changes of the files. */
   next?: Promise<void>;
 }
 
 /**
- * Holds what lies in one instance, the one on screen, and changes the content of any. Nothing here
- * throws: operations return results, and failures in the background are kept in fields.
+ * Holds the content of the instance on screen, and changes the content of any instance. Nothing
+ * here throws: operations return results, and failures in the background are kept in fields.
  *
- * Only `loadManifest` chooses the instance on screen: an operation that ends late must not bring back
- * the one that the user has left.
+ * Only `loadManifest` chooses the instance on screen: an operation that ends late must not bring
+ * back the one that the user has left.
  */
 export class ContentStore {
   /** The paths of the items that are being updated, by instance. */
@@ -67,12 +67,12 @@ export class ContentStore {
   #manifestError = $state<string | null>(null);
   #refreshError = $state<string | null>(null);
 
-  /** Of the last request for the list: an answer that another request has overtaken is dropped. */
+  /** The number of the newest request for the list. Answers to older requests are dropped. */
   #loadNumber = 0;
   readonly #refreshes = new SvelteMap<string, Refresh>();
   readonly #refreshedAt = new Map<string, number>();
 
-  /** Without items that the player only keeps, in folders where the game doesn't look. */
+  /** All items except mods in subfolders that the game doesn't load, such as "mods/old". */
   readonly contentInUse: readonly ContentItem[] = $derived.by(() => {
     const instance = instancesStore.getById(this.#currentInstanceId ?? '');
     return this.#installedContent.filter((item) => !instance || !isKeptAside(instance, item));
@@ -85,10 +85,10 @@ export class ContentStore {
   constructor(updates: ContentUpdatesStore) {
     this.#updates = updates;
     api.instances.onStateChange(({ instances }) => {
-      // A new instance may get the id of a deleted one, but not its content.
+      // The list of a deleted instance is emptied: a new instance may get the same id.
       if (!instances.some(({ id }) => id === this.#currentInstanceId)) this.#empty();
     });
-    // Done here, since the page that asked for the installation may be closed by now.
+    // The list is reloaded here: the page that asked for the installation may be closed by now.
     api.installation.onComplete(({ instanceId }) => void this.#reloadManifest(instanceId));
     api.game.onStateChange(({ instanceId, state }) => {
       if (isActiveState(state)) return;
@@ -108,7 +108,6 @@ export class ContentStore {
     return this.#installedContent;
   }
 
-  /** Mods that are installed more than once. */
   get duplicateMods(): readonly DuplicateModGroup[] {
     return this.#duplicateMods;
   }
@@ -117,7 +116,7 @@ export class ContentStore {
     return this.#modpackLink;
   }
 
-  /** Why the list could not be loaded; what was known before is still there. */
+  /** Why the list could not be loaded. `installedContent` then still has the old one. */
   get manifestError(): string | null {
     return this.#manifestError;
   }
@@ -131,7 +130,7 @@ export class ContentStore {
     return this.#refreshes.has(instanceId);
   }
 
-  /** Makes the instance the one on screen. */
+  /** Loads the content of the instance that is on screen from now on. */
   async loadManifest(instanceId: string): Promise<void> {
     if (this.#currentInstanceId !== instanceId) this.#empty();
     this.#currentInstanceId = instanceId;
@@ -153,7 +152,7 @@ export class ContentStore {
     if (force || !isRefreshed) await this.#startRefresh(instanceId);
   }
 
-  /** Reads the instance's content from disk again. Returns whether all of it worked. */
+  /** Reads the content from disk again, then looks for updates. Returns whether both worked. */
   async reloadInstanceContent(instanceId: string, { force = true } = {}): Promise<boolean> {
     await this.refreshInstance(instanceId, { force });
     await this.#updates.checkAgain(instanceId, { force });
@@ -161,13 +160,13 @@ export class ContentStore {
     return !hasRefreshFailed && !this.#updates.updateCheckErrors.has(instanceId);
   }
 
-  /** The user wants other versions than before: stable ones only, or all. */
+  /** Call this when the user has changed whether unstable versions count as updates. */
   async refreshAfterUpdateChannelChange(): Promise<void> {
     this.#updates.forgetCheckTimes();
     if (this.currentInstanceId) await this.#updates.checkAgain(this.currentInstanceId);
   }
 
-  /** Asks first when the version needs other content, or is incompatible with some. */
+  /** If the version needs other content or conflicts with some, the user is asked first. */
   async installMod(
     instanceId: string,
     version: ProjectVersion,
@@ -189,7 +188,6 @@ export class ContentStore {
     }
   }
 
-  /** Switches an item on or off. */
   toggleMod(instanceId: string, item: ContentSelector): Promise<SuccessResult> {
     return this.#changeItem(api.content.mods.toggle, instanceId, item);
   }
@@ -251,7 +249,7 @@ export class ContentStore {
     const paths = updates.map(({ mod }) => mod.filePath);
     this.#setUpdatingPaths(instanceId, (others) => [...others, ...paths]);
     if (isAll) this.updatingAllInstances.add(instanceId);
-    // Other work in the instance already has the row in the downloads, and keeps it.
+    // An instance has one row in the downloads: if other work already uses it, leave it alone.
     const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
     if (hasOwnRow) {
       downloadsStore.setInstanceDownloadName(instanceId, name, icon, { kind: 'mod-update' });
@@ -310,7 +308,7 @@ export class ContentStore {
     return isUnlinked;
   }
 
-  /** Locked: the user wants no reminder of the update that is available now. */
+  /** Locking stops the reminders of a modpack's update, until there is a newer one. */
   async setModpackLocked(instanceId: string, locked: boolean): Promise<boolean> {
     return this.#change(instanceId, () =>
       api.content.manifest.setModpackLocked(instanceId, locked),
@@ -323,7 +321,7 @@ export class ContentStore {
     else this.updatingPaths.delete(instanceId);
   }
 
-  /** Does nothing for an instance that is not, or no longer, the one on screen. */
+  /** Does nothing unless the instance is on screen. */
   async #reloadManifest(instanceId: string, known?: ContentManifest): Promise<void> {
     if (this.#currentInstanceId !== instanceId) return;
     const number = ++this.#loadNumber;
@@ -397,7 +395,6 @@ export class ContentStore {
     }
   }
 
-  /** For requests that answer whether they worked. */
   async #change(instanceId: string, request: () => Promise<boolean>): Promise<boolean> {
     try {
       const hasWorked = await request();

@@ -18,7 +18,7 @@ interface ContentTypeOption {
   icon: LucideIcon;
 }
 
-/** All that the platforms offer, in the order of pickers. */
+/** All types that the platforms offer, in the order in which pickers show them. */
 export const CONTENT_TYPE_OPTIONS: readonly ContentTypeOption[] = [
   { id: 'modpack', name: m.filter_modpack, names: m.content_type_modpacks, icon: Package },
   { id: 'mod', name: m.filter_mod, names: m.content_tab_mod, icon: Puzzle },

@@ -18,11 +18,11 @@ interface CheckOptions {
 }
 
 /**
- * Knows what is newer than the content of each instance. All keys are ids of instances; times are
+ * Holds the available updates of each instance's content. All keys are ids of instances; times are
  * milliseconds since 1970.
  */
 export class ContentUpdatesStore {
-  /** Without an entry nobody has asked yet. */
+  /** An instance has no entry until its updates are known. */
   readonly modUpdates = new SvelteMap<string, readonly ModUpdate[]>();
 
   /** The newer version of an instance's modpack, if there is one. */
@@ -35,9 +35,9 @@ export class ContentUpdatesStore {
   readonly #warmUps = new Map<string, Promise<void>>();
   readonly #checkedAt = new Map<string, number>();
   readonly #warmedAt = new Map<string, number>();
-  /** What the last run of the program knew of an instance is read only once. */
+  /** The promises of `#hydrate`, which runs only once for each instance. */
   readonly #hydrations = new Map<string, Promise<void>>();
-  /** The instance whose page is to ask about the update. */
+  /** The id of the instance whose page will offer an update of its modpack. */
   #offered = $state<string>();
 
   isCheckingUpdates(instanceId: string): boolean {
@@ -54,7 +54,7 @@ export class ContentUpdatesStore {
     if (this.isCheckingUpdates(instanceId) || !isChecked) await this.checkForUpdates(instanceId);
   }
 
-  /** A running check may not know the latest change: waits for its end, and checks again. */
+  /** Waits for a running check, which may have missed the latest change, and checks again. */
   async checkAgain(instanceId: string, options?: CheckOptions): Promise<void> {
     await this.#checks.get(instanceId);
     await this.checkForUpdates(instanceId, options);
@@ -73,7 +73,7 @@ export class ContentUpdatesStore {
     });
   }
 
-  /** What an update of the modpack would change; null when nobody can tell. */
+  /** What an update of the modpack would change. Null when the changes are unknown. */
   async previewModpackUpdate(instanceId: string): Promise<ModpackUpdatePreview | null> {
     try {
       return await api.content.updates.previewModpack(instanceId);
@@ -84,8 +84,8 @@ export class ContentUpdatesStore {
   }
 
   /**
-   * Makes the instance's page ask about an update of its modpack, as soon as it is open. Returns
-   * whether there is something to ask before the game.
+   * Makes the instance's page offer an update of its modpack when it opens. Returns false if there
+   * is none to offer: then the game can start at once.
    */
   async offerBeforeLaunch(instanceId: string): Promise<boolean> {
     if (!this.modpackUpdates.has(instanceId)) return false;
@@ -100,14 +100,14 @@ export class ContentUpdatesStore {
     }
   }
 
-  /** Returns whether the page is to ask now: once for each press on Play. */
+  /** Returns whether the page is to offer the update now: true once after `offerBeforeLaunch`. */
   takeOffer(instanceId: string): boolean {
     if (this.#offered !== instanceId) return false;
     this.#offered = undefined;
     return true;
   }
 
-  /** Takes over what the last run of the program found out. */
+  /** Loads the updates that the last run of the program found. */
   hydrateCachedUpdates(instanceId: string): Promise<void> {
     const known = this.#hydrations.get(instanceId) ?? this.#hydrate(instanceId);
     this.#hydrations.set(instanceId, known);
@@ -123,7 +123,7 @@ export class ContentUpdatesStore {
     if (waiting && waiting.length !== updates?.length) this.modUpdates.set(instanceId, waiting);
   }
 
-  /** Items that are switched on or off change their paths, by which their updates are known. */
+  /** Corrects the paths in the updates: an item's path changes when it is switched on or off. */
   remapUpdatePaths(instanceId: string, items: readonly ContentItem[], enabled: boolean): void {
     const updates = this.modUpdates.get(instanceId);
     if (!updates) return;
@@ -169,7 +169,7 @@ export class ContentUpdatesStore {
       if (update) this.modpackUpdates.set(instanceId, update);
       else this.modpackUpdates.delete(instanceId);
     } catch (error) {
-      // What was known before still holds.
+      // The update that was found earlier is kept.
       console.error('A newer version of a modpack is unknown:', error);
     }
   }

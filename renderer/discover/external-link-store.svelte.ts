@@ -1,6 +1,6 @@
 import { api } from '../base/api.ts';
 
-/** The question before a link from somebody else's text is opened. */
+/** Asks the user before a link in a description or changelog is opened. */
 class ExternalLinkStore {
   #isOpen = $state(false);
   #url = $state<string | null>(null);

@@ -12,7 +12,7 @@ export interface ContentVersionOption {
 class GameVersionsStore {
   readonly #resource = createAsyncResource({
     name: 'gameVersions',
-    // The back end keeps the list, and knows when it is old.
+    // The back end caches the list: it needn't be cached here too.
     ttlMs: 0,
     fetch: async () => {
       const { versions } = await api.versions.getVanilla();

@@ -4,7 +4,7 @@ import { LONG_TOAST_DURATION_MS, toastStore } from '../base/toasts/toast-store.s
 import { instancesStore } from '../library/instances/instances-store.svelte.ts';
 import { unsupportedText } from './compatibility.ts';
 
-/** Tells the user of what the game of an instance can't load, and returns the rest. */
+/** Returns the items that the instance's game can load, and tells the user if there are others. */
 export function leaveOutUnsupported<Item>(
   instanceId: string,
   items: readonly Item[],

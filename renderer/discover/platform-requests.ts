@@ -5,7 +5,6 @@ import { uniqueBy } from '../../bridge/unique-by.ts';
 import { api } from '../base/api.ts';
 import { isNotFoundError } from './content-items.ts';
 
-/** The result of asking a platform for one thing. */
 export type ContentLoadResult<Value> =
   { kind: 'ok'; value: Value } | { kind: 'not-found' } | { kind: 'error'; message: string };
 
@@ -19,12 +18,12 @@ export function getProject(
   });
 }
 
-/** Leaves out the jars of a data pack. Mods that name no loader count as made for Forge. */
+/** A mod's versions that name no loader are returned as versions for Forge. */
 export function getVersions(
   { id: projectId, source, type }: Pick<Project, 'id' | 'source' | 'type'>,
   filter?: { gameVersions?: string[]; loaders?: string[] },
 ): Promise<ContentLoadResult<ProjectVersion[]>> {
-  // The platform lists a project's jars beside its data packs.
+  // Data packs on Modrinth may also have versions that are mods: these are left out.
   const isMixed = type === 'datapack' && source === 'modrinth';
   const wanted = isMixed ? { ...filter, loaders: ['datapack'] } : filter;
   return load('Failed to load versions', async () => {

@@ -20,7 +20,7 @@ export class QuestionStore<Payload, Answer> {
     return this.#questions.length > 0;
   }
 
-  /** What is asked about. */
+  /** What the question on screen is about. */
   get payload(): Payload | null {
     return this.#questions[0]?.payload ?? null;
   }

@@ -19,7 +19,7 @@ import { importedText } from './imported-text.ts';
 
 interface Options {
   forgeOnly?: boolean;
-  /** The instance that the current page is about gets the files without a question. */
+  /** If the current page belongs to an instance, the files go into that one without a question. */
   preferActiveInstance?: boolean;
 }
 
@@ -57,7 +57,7 @@ export async function addFilesToInstance(
   if (imported > 0 && files.some(({ subdir }) => subdir === 'shaderpacks')) {
     void tellMissingShaderMod(instanceId);
   }
-  // After the report: platforms that don't answer may delay this for a minute.
+  // The refresh comes after the report: it takes up to a minute if a platform doesn't answer.
   await contentStore.refreshInstance(instanceId, { force: true });
   await tellOtherLoader(instanceId, [...files.map(({ path }) => fileNameOf(path)), ...renamed]);
 }
@@ -80,7 +80,7 @@ async function chooseImportTarget(
   return null;
 }
 
-/** Warns of mods for another loader. Call it after the refresh: before, no loaders are known. */
+/** Warns of mods for another loader. Call it after a refresh, which finds out their loaders. */
 async function tellOtherLoader(instanceId: string, filenames: readonly string[]): Promise<void> {
   const instance = instancesStore.getById(instanceId);
   if (!instance) return;

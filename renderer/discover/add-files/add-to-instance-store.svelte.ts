@@ -6,7 +6,7 @@ import { QuestionStore } from '../question-store.svelte.ts';
 /** A file on the user's disk that an instance gets a copy of. */
 export interface ImportFileRef {
   path: string;
-  /** Of the instance's folder. */
+  /** The folder inside the instance that gets the copy. */
   subdir: ImportFolder;
 }
 

@@ -4,16 +4,16 @@ import { fileNameOf } from '../imports/file-import.svelte.ts';
 import type { ImportFileRef } from './add-to-instance-store.svelte.ts';
 
 export interface DroppedFiles {
-  /** The paths of the first ones; a dialog imports one at a time. */
+  /** The paths of the first modpack and the first OptiFine installer: a dialog imports one file. */
   modpack?: string;
   optifine?: string;
-  /** What an instance can be given. */
+  /** Mods, resource packs and shader packs, to be copied into an instance. */
   additions: ImportFileRef[];
   /** The names of folders, and of ZIP archives that the game would not load as they are. */
   refused: string[];
 }
 
-/** Leaves out files of other kinds, and those that have no path on the disk. */
+/** Leaves out files of unknown types, and files that have no path on the disk. */
 export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedFiles> {
   const sorted: DroppedFiles = { additions: [], refused: [] };
   for (const file of files) {

@@ -11,17 +11,17 @@ interface ChangelogRequest {
 
 type ChangelogState =
   | { kind: 'loading' }
-  /** As the platform gave it. */
+  /** Markdown from Modrinth, HTML from CurseForge. */
   | { kind: 'ready'; text: string }
   | { kind: 'empty' }
   | { kind: 'error'; message: string };
 
-/** The changelog that its dialog shows. */
+/** Loads the changelog that `VersionChangelogDialog` shows. */
 class ChangelogStore {
   #isOpen = $state(false);
   #request = $state.raw<ChangelogRequest>();
   #state = $state.raw<ChangelogState>({ kind: 'loading' });
-  /** Of the newest request: answers to older ones are dropped. */
+  /** The number of the newest request. Answers to older requests are dropped. */
   #fetchToken = 0;
 
   get isOpen(): boolean {

@@ -3,7 +3,7 @@ import { getContext, setContext } from 'svelte';
 const KEY = 'detailScroll';
 
 interface DetailScroll {
-  /** What scrolls the page. Null until it exists, and where the main content area scrolls. */
+  /** The page's scrolling element. Null until it exists, or if the main content area scrolls. */
   readonly element: HTMLElement | null;
 }
 

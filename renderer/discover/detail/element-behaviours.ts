@@ -5,7 +5,7 @@ export function scrollContainerOf(element: Element): Element | null {
   return element.closest('.detail-scroll, .page-scroll');
 }
 
-/** Tells whether the element lies wholly above what its scroll container shows. */
+/** Tells whether the whole element has been scrolled out of sight at the top. */
 export function trackScrolledPast(callback: (isPast: boolean) => void): Behaviour {
   return (element) =>
     observeIntersection(
@@ -20,7 +20,7 @@ export function trackScrolledPast(callback: (isPast: boolean) => void): Behaviou
 export function trackStuck(root: Element | null, callback: (isAtRest: boolean) => void): Behaviour {
   return (element) => {
     if (!root) return undefined;
-    // This margin leaves the topmost line of pixels of a stuck element outside.
+    // This margin puts the top edge of a stuck element outside, so its ratio is below 1.
     const options = { root, rootMargin: '-1px 0px 0px 0px', threshold: 1 };
     return observeIntersection(element, options, ({ intersectionRatio }) =>
       callback(intersectionRatio === 1),

@@ -8,7 +8,7 @@ import {
 } from '../../base/network/async-resource.svelte.ts';
 
 export interface Category {
-  /** As its platform wants it in a search. */
+  /** What a search on the platform expects: a slug on Modrinth, a number on CurseForge. */
   id: string;
   name: string;
 }
@@ -28,7 +28,7 @@ class CategoriesStore {
     if (!list) {
       list = createAsyncResource({
         name: `categories:${key}`,
-        // Asks each time: the list is empty until there is an API key. The back end keeps a full one.
+        // Asks the back end each time: CurseForge's list is empty until there is an API key.
         ttlMs: 0,
         maxAutoRetries: 5,
         fetch: () => fetchCategories(source, type),

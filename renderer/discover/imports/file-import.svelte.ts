@@ -5,10 +5,10 @@ import { fileFailureText } from '../../base/file-failure-text.ts';
 import type { FileImportStore } from '../../library/imports/file-import-stores.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
-/** What an import dialog takes. Texts are functions, since the language may change. */
+/** The files that an import dialog accepts. Texts are functions, since the language may change. */
 interface FileKind<Preview> {
   pickerTitle: () => string;
-  /** Of the picker's filter. */
+  /** What the file picker calls such files. */
   name: string;
   /** Dropped files must have one of them; picked ones may have any. */
   extensions: readonly string[];
@@ -18,7 +18,7 @@ interface FileKind<Preview> {
   nameOf: (preview: Preview) => string;
   droppedOther: () => string;
   unrecognized: () => string;
-  /** For a failure without a text. */
+  /** Shown for a failure that has no text of its own. */
   unreadable: () => string;
 }
 
@@ -29,8 +29,8 @@ type Phase<Preview> =
   | { kind: 'preview'; preview: Preview };
 
 /**
- * The way of a file through an import dialog: it is picked or dropped, read, named and imported. To
- * be made in the dialog's component.
+ * The steps of an import dialog: a file is picked or dropped, read, named and imported. Create the
+ * object in the dialog's component.
  */
 export class FileImport<Preview> {
   readonly #store: FileImportStore;
@@ -46,7 +46,7 @@ export class FileImport<Preview> {
   constructor(store: FileImportStore, kind: FileKind<Preview>) {
     this.#store = store;
     this.#kind = kind;
-    // Reads the store's file, also one dropped on the window later: that waits for a running import.
+    // Reads the file that the dialog was opened with, but not before a running import has ended.
     $effect(() => {
       if (!store.initialFilePath || this.#isImporting) return;
       untrack(() => void this.read(store.takeFilePath()!));
@@ -98,7 +98,7 @@ export class FileImport<Preview> {
     if (filePath) await this.read(filePath);
   }
 
-  /** The first one counts. */
+  /** Reads only the first file. */
   async takeDropped([file]: readonly File[]): Promise<void> {
     const filePath = file ? await api.utils.getPathForFile(file) : '';
     const isWanted = this.#kind.extensions.some((each) =>
@@ -110,7 +110,7 @@ export class FileImport<Preview> {
     this.#phase = { kind: 'error', message: this.#kind.droppedOther() };
   }
 
-  /** Closes the dialog when `work` is done, unless the next file is waiting. */
+  /** Runs `work`, then closes the dialog unless another file waits to be read. */
   async import(work: (name: string, preview: Preview) => Promise<void>): Promise<void> {
     if (this.#phase.kind !== 'preview' || !this.canImport) return;
     this.#isImporting = true;
@@ -142,7 +142,7 @@ export class FileImport<Preview> {
   }
 }
 
-/** Of a path of any system. */
+/** Works with the paths of every operating system. */
 export function fileNameOf(filePath: string): string {
   return filePath.split(/[/\\]/).at(-1)!;
 }

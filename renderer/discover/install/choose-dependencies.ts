@@ -8,8 +8,8 @@ import {
 } from './dependency-proposal-store.svelte.ts';
 
 /**
- * What to install besides a version. Asks the user when it needs other content, is incompatible with
- * some, or isn't made for the instance. Null when the user cancels the installation.
+ * Returns what to install besides a version, or null if the user cancels. The user is only asked if
+ * the version needs other content, is incompatible with some, or isn't made for the instance.
  */
 export async function chooseDependencies(
   instanceId: string,

@@ -9,5 +9,5 @@ export interface DependentsWarning {
   dependents: readonly ContentItem[];
 }
 
-/** Asks whether to go on although other content needs what would be gone. */
+/** Asks whether to delete or disable content although other content needs it. */
 export const dependentsWarningStore = new QuestionStore<DependentsWarning, boolean>(false);

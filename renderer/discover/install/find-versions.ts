@@ -10,8 +10,8 @@ interface Filter {
 }
 
 /**
- * The versions of a project that were made for an instance. Without any, those for its loader, else
- * all: authors sometimes name too few game versions.
+ * Returns a project's versions for an instance. If there are none, returns those for its loader, or
+ * else all: authors sometimes name too few game versions.
  */
 export async function findVersionsFor(
   project: Project,
@@ -19,7 +19,7 @@ export async function findVersionsFor(
 ): Promise<readonly ProjectVersion[]> {
   if (project.type === 'modpack' || !instance) return findVersions(project);
   const gameVersions = [gameVersionOf(instance)];
-  // Other content isn't made for a loader.
+  // Only mods are made for certain loaders.
   const loaders = project.type === 'mod' ? instanceLoaders(instance) : undefined;
   const filters: (Filter | undefined)[] = loaders
     ? [{ loaders, gameVersions }, { loaders }, undefined]

@@ -16,7 +16,7 @@ interface InstallTarget {
   installedIn: ReadonlySet<string>;
 }
 
-/** Which instance an installation goes to, and what a new one made for it starts with. */
+/** Asks which instance to install to. Also keeps the game version and loader for a new one. */
 class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
   #newInstanceDefaults = $state.raw<NewInstanceDefaults>();
 
@@ -41,7 +41,7 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
     return this.open({ project, versions, installedIn });
   }
 
-  /** For the next new instance. */
+  /** The defaults apply only to the next new instance. */
   setNewInstanceDefaults(defaults: NewInstanceDefaults): void {
     this.#newInstanceDefaults = defaults;
   }

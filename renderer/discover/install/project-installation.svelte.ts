@@ -20,28 +20,28 @@ import { tellMissingShaderMod } from './tell-missing-shader-mod.ts';
 interface Wanted {
   /** The newest first. */
   findVersions: () => readonly ProjectVersion[] | Promise<readonly ProjectVersion[]>;
-  /** Exactly this one; otherwise the best for the instance. */
+  /** The version to install. Without it, the best one for the instance is installed. */
   chosen?: ProjectVersion | undefined;
 }
 
 /** What a card or a page offers to install. */
 interface Offer {
   project: Project | null;
-  /** Without one that exists, the user is asked. A modpack makes its own. */
+  /** The instance to install to. Without it, the user is asked for one. A modpack makes its own. */
   instanceId?: string | undefined;
 }
 
 interface Begun {
   isRunning: boolean;
   versionId: string | null;
-  /** Where it goes to. A modpack that failed may be tried again there. */
+  /** Still set after a modpack's installation failed: `isBusy` is also true while it is retried. */
   instanceId?: string;
 }
 
 /** The installations, by the key of their offer. Each outlives the card or page that began it. */
 const begun = new SvelteMap<string, Begun>();
 
-/** By instance, the end of its last installation. The next one waits: it may need what that brings. */
+/** Each instance's last installation. The next waits, so that no dependency is installed twice. */
 const turns = new Map<string, Promise<void>>();
 
 /**
@@ -147,7 +147,7 @@ async function prepare(
   if (!instance) return undefined;
   const version =
     pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
-  // A picked instance needs no warning: the picker gave one. Only mods and worlds can do harm.
+  // Warns if a mod or world doesn't fit the `offered` instance. The picker shows its own warning.
   const isRisky = project.type === 'mod' || project.type === 'world';
   const fit = isTaken && isRisky && instanceCompatibility(instance, project.type, candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;
@@ -156,7 +156,7 @@ async function prepare(
   return dependencies ? { ...requestFor(project, version, instance.id), dependencies } : undefined;
 }
 
-/** An instance where installing this same version failed, perhaps because a file was missing. */
+/** Returns an instance where installing this version didn't finish: the next attempt reuses it. */
 function findUnfinished({ id }: ProjectVersion, { source }: Project): InstanceRecord | undefined {
   return instancesStore.instances.find(
     (instance) =>
@@ -176,10 +176,10 @@ async function pickInstance(
   return picked === null ? undefined : instancesStore.getById(picked);
 }
 
-/** Returns whether it worked. Throws if it didn't and the user hasn't been told why yet. */
+/** Returns false for a failure that the user knows of already, and throws any other. */
 async function run(request: ModpackInstallRequest): Promise<boolean> {
   const { instanceId, projectName, contentType } = request;
-  // Other work in the instance already has the row in the downloads, and keeps it.
+  // If other work in the instance is under way, its row in the downloads stays as it is.
   const hasOwnRow = !downloadsStore.isUnderWay(instanceId);
   if (hasOwnRow) {
     downloadsStore.setInstanceDownloadName(instanceId, projectName, request.iconUrl, {
@@ -211,7 +211,7 @@ function requestFor(
   return {
     instanceId,
     filename: file?.filename || `${project.name}.mrpack`,
-    // A file that only the platform's own pages offer has no address. The back end says so.
+    // A file that must be downloaded by hand has no address. The back end reports that.
     downloadUrl: file?.url ?? undefined,
     projectId: project.id,
     versionId: version.id,

@@ -3,7 +3,7 @@ import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { requestFailureText } from '../../base/network/failure-text.ts';
 import { m } from '../../messages/messages.ts';
 
-/** For failures that the back end reports by no event. `name`: what could not be installed. */
+/** Shows a failure that the back end sent no event for. `name`: what could not be installed. */
 export function tellInstallFailure(name: string, error: unknown): void {
   showAlert({
     type: 'error',

@@ -8,7 +8,7 @@ import { m } from '../../messages/messages.ts';
 
 /**
  * Finds shader mods by name: players often get them from sites that the launcher doesn't know.
- * Clients that bring OptiFine along are called after it, such as "ForgeOptiFine 1.12.2".
+ * Also matches game versions that include OptiFine, such as "ForgeOptiFine 1.12.2".
  */
 const SHADER_MOD = /opti(?:fine|fabric)|(?:^|[^a-z])(?:iris|oculus|angelica|shaders?[ _-]*mod)/i;
 
@@ -22,7 +22,7 @@ export async function tellMissingShaderMod(instanceId: string): Promise<void> {
       api.instances.listMods(instanceId),
       api.content.manifest.get(instanceId),
     ]);
-    // Only the manifest knows mods in folders of their own.
+    // Mods in subfolders are listed only in the manifest.
     const isMod = (item: ContentItem) => item.contentType === 'mod' && !isKeptAside(instance, item);
     const mods = [...files, ...content.filter(isMod)];
     if (mods.some(({ enabled, filename }) => enabled && SHADER_MOD.test(filename))) return;

@@ -40,10 +40,10 @@ const NOTHING: ProjectState = {
 /** The project on screen, for its page and for the panel beside it. */
 class ProjectStore {
   #state = $state.raw(NOTHING);
-  /** Answers to older ones are dropped. */
+  /** The last request. Answers to earlier ones are dropped. */
   #request: ProjectRequest | undefined;
 
-  /** What any of the versions runs on, the newest first. */
+  /** All game versions that the project supports, the newest first. */
   readonly gameVersions: readonly string[] = $derived(
     [...new Set(this.#state.versions.flatMap(({ gameVersions }) => gameVersions))].sort((a, b) =>
       compareVersionStrings(b, a),
@@ -62,7 +62,7 @@ class ProjectStore {
     return this.#state.isLoading;
   }
 
-  /** Why there is no project; null also when no platform knows it. */
+  /** Why loading the project failed. Null also when the project doesn't exist. */
   get error(): string | null {
     return this.#state.error;
   }

@@ -20,20 +20,19 @@ export interface ContentSearch {
   source: ContentPlatform;
   gameVersion?: string | undefined;
   loaders: readonly string[];
-  /** Ids of the source. */
+  /** The ids that the source gives its categories. */
   categories: readonly string[];
   sortBy: SearchSort;
-  /** Of the first result of the page. */
+  /** How many results come before this page. */
   offset: number;
   /** Which view asked, so that it finds its results again. */
   scope?: string | undefined;
 }
 
 interface SearchResults {
-  /** What was looked for. */
   search?: ContentSearch;
   projects: readonly Project[];
-  /** Of all pages. */
+  /** The number of results on all pages. */
   total: number;
 }
 
@@ -46,10 +45,9 @@ export class ContentSearchStore {
   #error = $state<string | null>(null);
   #lastSearch = $state.raw<ContentSearch>();
 
-  /** How the results were last looked at. */
   browseViewMode = $state<'grid' | 'list'>('grid');
 
-  /** Of the last search that worked, as long as that was for the same kind of content. */
+  /** The results of the last search that worked. Empty if a later one for other content failed. */
   get searchResults(): readonly Project[] {
     return this.#results.projects;
   }
@@ -62,7 +60,6 @@ export class ContentSearchStore {
     return this.#loading;
   }
 
-  /** Of the last search. */
   get error(): string | null {
     return this.#error;
   }
@@ -91,19 +88,18 @@ export class ContentSearchStore {
     } catch (error) {
       if (this.#lastSearch !== wanted) return;
       this.#error = errorMessage(error) || 'Search failed';
-      // Earlier results stay only if they are of the same type: modpacks must not pass for mods.
+      // Removes results of another type or source: they would look like those of this search.
       const { category, source } = this.#results.search ?? wanted;
       if (category !== wanted.category || source !== wanted.source) this.#results = NO_RESULTS;
     }
     this.#loading = false;
   }
 
-  /** Asks for the last page again. */
   async retrySearch(): Promise<void> {
     if (this.#lastSearch && !this.#loading) await this.search({ ...this.#lastSearch });
   }
 
-  /** For a search that can find nothing. */
+  /** Called instead of `search` for content that the platform doesn't offer. */
   clearSearch(): void {
     this.#lastSearch = undefined;
     this.#results = NO_RESULTS;

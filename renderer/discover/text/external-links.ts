@@ -4,12 +4,12 @@ const MIDDLE_BUTTON = 1;
 
 /** CurseForge sends readers through this path on their way to other sites. */
 const REDIRECT_PATH = '/linkout';
-/** How often an address may be encoded besides the first time, which `searchParams` undoes. */
+/** How often an address is decoded at most, after `searchParams` has decoded it once. */
 const MAX_EXTRA_ENCODINGS = 3;
 
 /**
- * Keeps the links of somebody else's text from leading the window away: the user is asked first
- * about those to the web, and the others do nothing. Returns the function that ends it.
+ * Keeps links in a text by strangers from replacing the launcher's page: the user is asked before a
+ * web link opens, and other links do nothing. Returns the function that stops listening.
  */
 export function interceptLinks(element: HTMLElement): () => void {
   const follow = (event: MouseEvent) => {
@@ -30,7 +30,7 @@ export function interceptLinks(element: HTMLElement): () => void {
 
 /** The web address that a link leads to, or null when it leads nowhere outside. */
 export function externalLinkTarget(link: Element): string | null {
-  // Pictures in SVG may use the older name.
+  // Links in SVG pictures may have the older `xlink:href`.
   const written = link.getAttribute('href') ?? link.getAttribute('xlink:href');
   if (!written || written.startsWith('#')) return null;
   try {
@@ -40,7 +40,7 @@ export function externalLinkTarget(link: Element): string | null {
     const target = isRedirect ? redirectTarget(address) : address.href;
     return /^https?:\/\//i.test(target) ? target : null;
   } catch {
-    // What can't be read leads nowhere.
+    // An invalid address leads nowhere.
     return null;
   }
 }

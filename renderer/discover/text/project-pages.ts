@@ -12,12 +12,12 @@ export function projectWebUrl(
 ): string | null {
   if (!projectId || projectId.startsWith('local:')) return null;
   const id = encodeURIComponent(projectId);
-  // Modrinth has no type for worlds. Its address for all projects leads on to the right page.
+  // Modrinth has no `/world/` addresses, but `/project/` works for projects of every type.
   if (source === 'modrinth') return `${MODRINTH_SITE}/${type === 'world' ? 'project' : type}/${id}`;
   return source === 'curseforge' ? `${CURSEFORGE_SITE}/projects/${id}` : null;
 }
 
-/** Doesn't ask first: the program itself made the address. */
+/** Opens the page without asking the user first: the program itself made the address. */
 export async function openProjectPage(...project: Parameters<typeof projectWebUrl>): Promise<void> {
   const address = projectWebUrl(...project);
   if (!address) return;

@@ -1,7 +1,7 @@
 import type { Config } from 'dompurify';
 
 interface Options {
-  /** A single line break in a paragraph is shown as one. */
+  /** Keeps single line breaks in a paragraph, which otherwise become spaces. */
   breaks?: boolean;
 }
 
@@ -13,18 +13,18 @@ const RULES: Config = {
   FORBID_TAGS: ['style', ...FORM_ELEMENTS.split(' ')],
   // `autoplay` would play sound that nobody asked for.
   FORBID_ATTR: ['class', 'id', 'popover', 'popovertarget', 'popovertargetaction', 'autoplay'],
-  // The program finds elements of its own by such attributes.
+  // The program finds its own elements by `data-` attributes.
   ALLOW_DATA_ATTR: false,
 };
 
-/** The converter and the sanitizer are fetched with the first text. */
+/** The converter and the sanitizer are only loaded when the first text is converted. */
 export async function renderMarkdown(
   text: string | null | undefined,
   { breaks = false }: Options = {},
 ): Promise<string> {
   if (!text) return '';
   const [{ Marked }, sanitize] = await Promise.all([import('marked'), loadSanitizer()]);
-  // Form elements are removed, also the boxes of task lists.
+  // The sanitizer removes form elements, so the boxes of task lists become characters.
   const checkbox = ({ checked }: { checked: boolean }) => (checked ? '☑ ' : '☐ ');
   const converter = new Marked({ breaks, renderer: { checkbox } });
   return sanitize(converter.parse(text, { async: false }));
