@@ -19,7 +19,7 @@ interface Target {
 /** Puts another version, newer or older, in the place of an installed file. */
 class ChangeModVersionStore {
   #isOpen = $state(false);
-  /** Stays while the dialog closes. */
+  /** Not cleared on closing: the dialog still shows it while fading out. */
   #target = $state.raw<Target>();
   #state = $state.raw<VersionsState>({ kind: 'loading' });
   #applyingVersionId = $state<string | null>(null);
@@ -89,7 +89,7 @@ class ChangeModVersionStore {
     if (hasWorked) this.close();
   }
 
-  /** Versions for every game version: an older one may be what the user is after. */
+  /** Loads the versions for every game version: the user can show incompatible ones too. */
   async #load(target: Target): Promise<void> {
     const { projectId, source, contentType } = target.item;
     this.#state = { kind: 'loading' };

@@ -4,7 +4,7 @@ import { contentStore } from '../../discover/content-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Returns whether all of them worked; the user is told when some didn't. */
+/** Returns whether all updates worked; the user is told when some didn't. */
 export async function applyUpdates(
   ...request: [instanceId: string, updates: readonly ModUpdate[], options?: ApplyOptions]
 ): Promise<boolean> {
@@ -14,7 +14,7 @@ export async function applyUpdates(
     return false;
   }
   const { applied, failed } = await contentStore.applyUpdates(...request);
-  // `downloadsStore` has told of the failure, or the user has cancelled the updates.
+  // No notice here: `downloadsStore` shows the failure, or the user has cancelled the updates.
   if (downloadsStore.getInstanceDownload(instanceId)?.status === 'error') return false;
   if (failed === 0) return true;
   tell(m.content_bulk_partial_toast({ ok: applied, failed }));

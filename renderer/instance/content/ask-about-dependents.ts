@@ -7,7 +7,7 @@ import {
   type DependentsWarning,
 } from '../../discover/install/dependents-warning-store.svelte.ts';
 
-/** Asks whether to go on when other content needs these items; "unneeded" when none does. */
+/** If other content needs these items, asks whether to go on. If none does, returns "unneeded". */
 export async function askAboutDependents(
   action: DependentsWarning['action'],
   items: readonly ContentItem[],

@@ -13,10 +13,10 @@ import type { ContentSelection } from './content-selection.svelte.ts';
 
 export type BulkAction = 'enable' | 'disable' | 'copy' | 'delete';
 
-/** Does the same with all selected items, one action at a time, and tells how that went. */
+/** Applies one action at a time to all selected items, and tells the user how that went. */
 export class BulkChanges {
   #busy = $state<BulkAction | null>(null);
-  /** Which of its dialogs is open. */
+  /** The action whose dialog is open. */
   #question = $state<'delete' | 'copy' | null>(null);
   readonly #instanceId: string;
   readonly #selection: ContentSelection;
@@ -50,7 +50,7 @@ export class BulkChanges {
     });
   }
 
-  /** The user is asked in any case: about what needs the items, or whether to go on at all. */
+  /** Asks whether to delete the selected items, and warns if other content needs them. */
   async askToDelete(): Promise<void> {
     const { items } = this.#selection;
     if (!this.#canChange(items)) return;
@@ -107,7 +107,7 @@ export class BulkChanges {
       folder,
     }: {
       request: () => Promise<BulkContentResult>;
-      /** Of the notice that it worked. */
+      /** Returns the notice's title; `count` is the number of changed items. */
       title: (params: { count: number }) => string;
       /** The folder of the instance that items are copied to. */
       folder?: string | undefined;
@@ -124,7 +124,7 @@ export class BulkChanges {
     }
   }
 
-  /** Items that failed stay selected. */
+  /** Tells the user how the action went, and unselects the items for which it worked. */
   #report({ ok, failed, errorCode }: BulkContentResult, title: string, folder?: string): void {
     const warn = (text: string, body?: string, durationMs?: number) =>
       toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body, durationMs });

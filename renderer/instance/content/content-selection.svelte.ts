@@ -5,13 +5,13 @@ import type { InstalledList } from './installed-list.svelte.ts';
 const NONE: ReadonlySet<string> = new Set();
 
 /**
- * Which items of the content tab are selected, by their paths: of two copies of a mod one can be
- * selected alone.
+ * The selected items of the content tab. They are stored by path, so that one copy of a mod can be
+ * selected without the other.
  */
 export class ContentSelection {
   #isOn = $state(false);
   #paths = $state.raw(NONE);
-  /** Where a range begins. */
+  /** The path of the item from which a click with Shift selects a range. */
   #anchor: string | undefined;
   readonly #list: InstalledList;
 
@@ -34,7 +34,7 @@ export class ContentSelection {
     return this.#shownCount === this.#shown.length ? 'all' : 'some';
   });
 
-  /** The rows offer to be selected. */
+  /** The rows show checkboxes. */
   get isOn(): boolean {
     return this.#isOn;
   }
@@ -57,7 +57,7 @@ export class ContentSelection {
     this.#anchor = undefined;
   }
 
-  /** `toHere` adds all from the last item that was selected alone. */
+  /** With `toHere`, selects all items from `#anchor` to this one. */
   toggle(item: ContentItem, { toHere }: { toHere: boolean }): void {
     if (!isSelectable(item)) return;
     const { filePath } = item;
@@ -104,12 +104,12 @@ export class ContentSelection {
   }
 }
 
-/** A world holds what was played in it: it is deleted by itself, never among mods. */
+/** Returns false for worlds: they hold the player's progress, so they can't be deleted in bulk. */
 export function isSelectable({ contentType }: ContentItem): boolean {
   return contentType !== 'world';
 }
 
-/** The keys from one to the other, in either direction; none when one of them is missing. */
+/** Returns the keys from `anchor` to `clicked`, in their order; none if one of them is missing. */
 export function selectRange(
   keys: readonly string[],
   anchor: string | undefined,

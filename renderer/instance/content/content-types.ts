@@ -5,12 +5,12 @@ import Image from '@lucide/svelte/icons/image';
 import Sun from '@lucide/svelte/icons/sun';
 import { m, type Message } from '../../messages/messages.ts';
 
-/** What the content tab lists, in the order of its filter. */
+/** The types in the filter of the content tab, in their order there. */
 export const INSTALLED_TYPES = ['mod', 'resourcepack', 'shader', 'datapack'] as const;
 
 export type InstalledType = (typeof INSTALLED_TYPES)[number];
 
-/** "all": of several types, or of all. */
+/** "all" also stands for several chosen types. */
 export type InstalledView = InstalledType | 'all';
 
 interface TypeLook {
@@ -34,17 +34,16 @@ export const TYPE_LOOKS: Record<InstalledType, TypeLook> = {
   },
 };
 
-/** An instance can hold other content too, such as a world that was installed. */
+/** Returns false for types that the filter doesn't have, such as worlds. */
 export function isInstalledType(type: string): type is InstalledType {
   return (INSTALLED_TYPES as readonly string[]).includes(type);
 }
 
 interface ViewTexts {
   search: Message;
-  /** For a button that leads to where more is found. */
+  /** The label of the button that opens the content browser. */
   browse: Message;
   empty: { title: Message; description: Message };
-  /** The search finds nothing. */
   noMatch: { title: Message; description: Message };
 }
 

@@ -16,10 +16,10 @@ export type ListSection = 'modpack' | 'user';
 
 /** What the content tab shows of the installed content, and in which order. */
 export class InstalledList {
-  /** None: all types. */
+  /** An empty list stands for all types. */
   chosenTypes = $state.raw<readonly InstalledType[]>([]);
   searchText = $state('');
-  /** Only of use while both sections have items. */
+  /** Ignored unless both sections have items. */
   collapsed = $state.raw<Readonly<Record<ListSection, boolean>>>({ modpack: false, user: false });
 
   readonly #instance: () => InstanceRecord | undefined;
@@ -56,7 +56,7 @@ export class InstalledList {
       (this.chosenTypes.length === 0 || this.chosenTypes.includes('mod')),
   );
 
-  /** Before the search. */
+  /** The items of the chosen types, before the search. */
   readonly typedItems: readonly ContentItem[] = $derived.by(() => {
     const types: readonly ContentType[] = this.chosenTypes;
     const items = contentStore.installedContent;
@@ -65,7 +65,7 @@ export class InstalledList {
       : items.filter(({ contentType }) => types.includes(contentType));
   });
 
-  /** What needs the user's attention comes first: newer versions, and mods for other instances. */
+  /** Items with a newer version and mods that don't fit the instance come first. */
   readonly #ordered = $derived.by(() => {
     const instance = this.#instance();
     const needsAttention = (item: ContentItem) =>
@@ -95,7 +95,7 @@ export class InstalledList {
     this.sections.modpack.length > 0 && this.sections.user.length > 0,
   );
 
-  /** Those that have a row. */
+  /** The items that have a row: those of a closed section have none. */
   readonly shownItems: readonly ContentItem[] = $derived.by(() => {
     const { modpack, user } = this.sections;
     if (!this.hasSections) return [...modpack, ...user];
@@ -115,14 +115,14 @@ export class InstalledList {
     ),
   );
 
-  /** Stays the same while an item is switched on and off, so that its row does too. */
+  /** Returns the key of an item's row. It stays the same when the item is switched on or off. */
   keyOf({ enabled, filePath }: ContentItem): string {
     const enabledPath = pathWhen(true, filePath);
     // An enabled copy may have that path already.
     return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
   }
 
-  /** The instance can't load this type. If it holds mods, its record must be wrong about that. */
+  /** Returns true if the instance can't load this type and has no mods. Existing mods are shown. */
   isRestricted(type: InstalledType): boolean {
     const instance = this.#instance();
     return instance !== undefined && !takesContent(instance, type) && this.counts.mod === 0;
@@ -138,7 +138,7 @@ export class InstalledList {
   }
 }
 
-/** Why a mod is not made for the instance. */
+/** Returns why a mod doesn't fit the instance; undefined if it fits, and for other content. */
 export function mismatchOf(
   { contentType, gameVersions, loaders }: ContentItem,
   instance: InstanceRecord,

@@ -8,7 +8,7 @@ import { m } from '../../messages/messages.ts';
 export async function copyPath(instanceId: string, path: string): Promise<void> {
   const fullPath = await api.instances.resolvePath(instanceId, path);
   if (fullPath === null) throw new Error('invalid_path');
-  // The player reads the path in the message, and can still type it.
+  // The error's message is the path: `copyPathWithAlert` shows it, to be copied by hand.
   if (!(await copyToClipboard(fullPath))) throw new Error(fullPath);
 }
 

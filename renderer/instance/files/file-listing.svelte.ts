@@ -5,7 +5,7 @@ import { contentStore } from '../../discover/content-store.svelte.ts';
 import { LoadedList } from '../table/loaded-list.svelte.ts';
 import { TableView } from '../table/table-view.svelte.ts';
 
-/** One folder of an instance at a time. Paths begin at the instance's own folder, which is ''. */
+/** Lists one folder of an instance. Paths are relative to the instance's folder, which is ''. */
 export class FileListing {
   readonly #instanceId: string;
   readonly #entries: LoadedList<FileEntry>;
@@ -27,7 +27,6 @@ export class FileListing {
     this.table.rows.reduce((sum, { isDirectory, size }) => sum + (isDirectory ? 0 : size), 0),
   );
 
-  /** The names of the folders that lead to the one on show. */
   readonly segments: readonly string[] = $derived(this.#folder ? this.#folder.split('/') : []);
 
   constructor(instanceId: string) {
@@ -43,7 +42,6 @@ export class FileListing {
     return this.#folder;
   }
 
-  /** Of the folder on show. */
   get parent(): string {
     return this.segments.slice(0, -1).join('/');
   }
@@ -67,14 +65,14 @@ export class FileListing {
     await this.#entries.restart();
   }
 
-  /** `hasChanged`: files came, went or got other names, and some may have been mods. */
+  /** `hasChanged` refreshes the list of installed content even if that was done a moment ago. */
   async reload({ hasChanged = false }: { hasChanged?: boolean } = {}): Promise<void> {
     void contentStore.refreshInstance(this.#instanceId, { force: hasChanged });
     await this.#entries.load();
   }
 }
 
-/** Times in the ISO form are in the order of their characters. */
+/** Compares ISO times as texts, which sorts them by time. */
 function compareTexts(a: string, b: string): number {
   if (a === b) return 0;
   return a < b ? -1 : 1;

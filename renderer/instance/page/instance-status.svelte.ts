@@ -3,7 +3,7 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { isActiveState } from '../../library/games/game-states.ts';
 import { gameStore } from '../../library/games/game-store.svelte.ts';
 
-/** What goes on with the instance of a page, and so what can be done with it. */
+/** What the instance on the page is doing, such as being installed or running. */
 export class InstanceStatus {
   readonly #instance: () => InstanceRecord | undefined;
 
@@ -13,12 +13,12 @@ export class InstanceStatus {
 
   readonly #id = $derived.by(() => this.#instance()?.id ?? '');
 
-  /** Its last game, which stays after that has ended. */
+  /** The instance's last game, also after it has ended. */
   readonly run = $derived(gameStore.runningInstances.get(this.#id));
 
   readonly download = $derived(downloadsStore.instanceDownloads.get(this.#id));
 
-  /** If several apply, the first of them. */
+  /** If several states apply, the first in this order. */
   readonly state = $derived.by(() => {
     if (isActiveState(this.run?.state)) return 'active';
     if (downloadsStore.isInstanceInstalling(this.#id)) return 'installing';

@@ -3,12 +3,12 @@ import type { DetailTabId } from '../tabs/detail-tabs.ts';
 
 interface InstanceView {
   tab?: DetailTabId;
-  /** Those that the content tab is filtered by. */
+  /** The types chosen in the filter of the content tab. */
   contentTypes?: readonly InstalledType[];
   contentSearchQuery?: string;
 }
 
-/** How each instance was looked at last, for a user who comes back to it. */
+/** The tab, filter and search last used on each instance's page, for a user who comes back. */
 class InstanceViewMemoryStore {
   readonly #views = new Map<string, InstanceView>();
 

@@ -4,7 +4,7 @@ import type { ShareAction } from '../../discover/gallery/share-action.ts';
 import { m } from '../../messages/messages.ts';
 import { copyPath } from '../files/copy-path.ts';
 
-/** Tells the user how it went. Returns whether it was done. */
+/** Returns false if the action failed or the user cancelled it. */
 export async function shareScreenshot(
   instanceId: string,
   name: string,
@@ -28,7 +28,7 @@ export async function copyScreenshotPath(instanceId: string, name: string): Prom
   }
 }
 
-/** In the instance's folder. */
+/** Returns the path of a screenshot within the instance's folder. */
 export function screenshotPath(name: string): string {
   return `screenshots/${name}`;
 }

@@ -6,7 +6,7 @@ import type {
 } from '../../../bridge/records/instances.ts';
 import { VersionChoice, type Chosen } from '../../library/versions/version-choice.svelte.ts';
 
-/** An instance's answer to a setting of the launcher; empty: the launcher's own holds. */
+/** An instance's own value for a launcher setting; empty: the launcher's value applies. */
 export type Override = '' | 'enabled' | 'disabled';
 
 /**
@@ -18,7 +18,7 @@ export class InstanceEdits {
   icon = $state<string | null>(null);
   allowModpackModUpdates = $state(false);
 
-  /** Also holds the lists to choose from, so that they outlast a look at another section. */
+  /** The chosen version and the lists of versions. Both are kept while another section is shown. */
   readonly version = new VersionChoice();
 
   fullscreen = $state(false);
@@ -28,14 +28,14 @@ export class InstanceEdits {
   launcherVisibility = $state<InstanceRecord['launcherVisibility']>();
   discordRpc = $state<Override>('');
 
-  /** From a binding's id to its new key; only bindings that differ from the game's file. */
+  /** The new key of each binding that the user has changed, by the binding's id. */
   keybindChanges = $state.raw<Readonly<Record<string, string>>>({});
 
   /** MiB; null: the launcher decides. */
   memoryMax = $state<number | null>(null);
   javaPath = $state('');
   javaComponent = $state<string>();
-  /** One on each line; empty: the version's own. */
+  /** One argument on each line; empty: the default ones apply. */
   jvmArgs = $state('');
   envVars = $state('');
   dedicatedGpu = $state<Override>('');
@@ -51,12 +51,12 @@ export class InstanceEdits {
 
   readonly #storedVersion: Required<Chosen>;
   readonly #storedName: string;
-  /** What the record holds as far as this dialog knows. */
+  /** The stored settings when the dialog opened, with what it has saved since. */
   #stored: InstancePatch;
 
   constructor(instance: InstanceRecord) {
     const { gameType, versionId, disableDiscordRpc, resolution } = instance;
-    // Versions of such a type are only on disk, and the picker knows them by their own ids.
+    // Local versions, such as OptiFine's, are chosen by their own id, without a loader.
     const isLocal = !hasVersionSource(gameType);
 
     this.#storedName = instance.name;
@@ -95,13 +95,13 @@ export class InstanceEdits {
     this.#stored = this.#settings();
   }
 
-  /** Also true for a choice that can't be installed, since `version.entry` is missing. */
+  /** True even if the new version can't be installed: `version.entry` is undefined then. */
   get isVersionChanged(): boolean {
     const stored = this.#storedVersion;
     const { minecraftVersion, loader, loaderVersionId, isLocal } = this.version;
     if (minecraftVersion !== stored.minecraftVersion) return true;
     if (isLocal) return false;
-    // Without a loader, `loaderVersionId` is ignored: imported instances may have any.
+    // Without a loader, `loaderVersionId` is ignored: imported instances may have any value there.
     return (
       loader !== stored.loader ||
       (loader !== 'vanilla' && loaderVersionId !== stored.loaderVersionId)
@@ -109,8 +109,8 @@ export class InstanceEdits {
   }
 
   /**
-   * Only what the user has changed: the rest may have got another value elsewhere meanwhile. A
-   * setting without a value removes the stored one.
+   * Returns only what the user has changed: other settings may have been changed elsewhere
+   * meanwhile. A setting that is undefined in the patch deletes the stored one.
    */
   toPatch(): InstancePatch {
     const changed = Object.entries(this.#settings()).filter(
@@ -119,7 +119,7 @@ export class InstanceEdits {
     return Object.fromEntries(changed);
   }
 
-  /** The patch has reached the record. */
+  /** Notes that `patch` is stored, so that `toPatch` no longer returns it. */
   noteStored(patch: InstancePatch): void {
     this.#stored = { ...this.#stored, ...patch };
   }
@@ -150,7 +150,7 @@ export class InstanceEdits {
     };
   }
 
-  /** A width without a height, or the other way round, says nothing. */
+  /** A width without a height is ignored, and so is a height without a width. */
   #resolution(): InstanceResolution | undefined {
     const { fullscreen } = this;
     const width = wholeNumber(this.width);
@@ -173,7 +173,7 @@ function flagOf(override: Override): boolean | undefined {
   return override === '' ? undefined : override === 'enabled';
 }
 
-/** The game and Java refuse to start with anything else. */
+/** Rounds the number, since the game and Java refuse fractions. Undefined if it is below 1. */
 function wholeNumber(typed: number | null): number | undefined {
   return typed && typed >= 1 ? Math.round(typed) : undefined;
 }

@@ -11,7 +11,6 @@ class InstanceSettingsDialogStore {
     return this.#shown?.instance;
   }
 
-  /** What is to happen once the user has deleted the instance in the dialog. */
   get onDelete(): (() => void) | undefined {
     return this.#shown?.onDelete;
   }

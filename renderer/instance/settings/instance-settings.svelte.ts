@@ -16,7 +16,7 @@ import { m } from '../../messages/messages.ts';
 import { InstanceEdits } from './instance-edits.svelte.ts';
 import { instanceSettingsDialogStore } from './instance-settings-dialog-store.svelte.ts';
 
-/** What the launcher's own settings say, where the instance has no answer of its own. */
+/** The launcher's own settings, which apply where the instance has no value of its own. */
 interface LauncherDefaults {
   discordRpc: boolean;
   dedicatedGpu: boolean;
@@ -47,12 +47,12 @@ export class InstanceSettings {
     if (instance.modpackInfo) void this.#loadModpackLink();
   }
 
-  /** Only while the instance is linked. */
+  /** Null unless the instance is linked to its modpack. */
   get modpackLink(): ModpackLink | null {
     return this.#modpackLink?.status === 'linked' ? this.#modpackLink : null;
   }
 
-  /** Also while the link itself is still loading. */
+  /** Also true while the link is still loading. */
   get isModpackLinked(): boolean {
     return this.instance.modpackInfo !== undefined && this.#modpackLink?.status !== 'unlinked';
   }
@@ -96,7 +96,7 @@ export class InstanceSettings {
     return !(this.isVersionChanged && this.isRunning);
   }
 
-  /** Whether the launcher itself wraps the game, so that it runs on the faster graphics card. */
+  /** Whether the game starts through the launcher's own wrapper, to use the dedicated GPU. */
   get isGpuWrapperActive(): boolean {
     const { javaPath, dedicatedGpu } = this.edits;
     if (api.app.platform !== 'win32' || javaPath.trim()) return false;
@@ -125,14 +125,14 @@ export class InstanceSettings {
     this.#isRepairing = false;
   }
 
-  /** Fails with the text for the user. */
+  /** Throws an error whose message can be shown to the user. */
   async delete(deleteData: boolean): Promise<void> {
     await removeInstance(this.instance, { deleteData });
     instanceSettingsDialogStore.onDelete?.();
     this.#close();
   }
 
-  /** Fails with the text for the user. */
+  /** Throws an error whose message can be shown to the user. */
   async unlinkModpack(): Promise<void> {
     if (!(await contentStore.unlinkModpack(this.instance.id))) {
       throw new Error(m.instance_unlink_modpack_failed());
@@ -158,7 +158,7 @@ export class InstanceSettings {
       return false;
     }
     edits.noteStored(patch);
-    // The mods of a modpack are looked up only while the user wants to update them.
+    // This setting decides whether the modpack's mods are checked for updates.
     if ('allowModpackModUpdates' in patch) {
       void contentUpdatesStore.checkAgain(instance.id, { force: true });
     }
@@ -191,7 +191,7 @@ export class InstanceSettings {
       });
       return false;
     }
-    // Each version brings its own Java, which must not replace one that was chosen together with it.
+    // Changing the version may have replaced the Java runtime that the user has just chosen.
     const chosen = this.edits.javaComponent;
     if (chosen && chosen !== javaComponent) {
       await instancesStore.update(id, { javaComponent: chosen });

@@ -13,15 +13,15 @@ import { installFailureText } from '../../library/downloads/failure-texts.ts';
 import { gameVersionOf } from '../../library/instances/instances-store.svelte.ts';
 import type { ModSuggestion } from './mod-suggestions.ts';
 
-/** What would be installed. */
+/** What is installed if the user accepts a suggestion. */
 export interface SuggestedMod {
   project: Project;
   version: ProjectVersion;
-  /** SHA-1 of the project's files that fit, to find one that came from another platform. */
+  /** SHA-1 of the mod's files, to recognise it if it was installed from another platform. */
   hashes: ReadonlySet<string>;
 }
 
-/** Looks up suggested mods, once for each game version, and remembers the dismissed ones. */
+/** Looks up suggested mods, once for each loader and game version, and remembers dismissed ones. */
 class ModSuggestionsStore {
   readonly dismissed = new SvelteSet(loadDismissedSuggestions());
   readonly #installing = new SvelteSet<string>();
@@ -83,7 +83,7 @@ class ModSuggestionsStore {
   }
 }
 
-/** Loaders count too: one dependency may be missing in several instances. */
+/** The loader is part of the key: a mod can have a different version for each loader. */
 function keyOf({ source, id }: ModSuggestion, instance: InstanceRecord): string {
   return [source, id, instance.gameType, gameVersionOf(instance)].join(':');
 }

@@ -8,7 +8,7 @@ export interface ModSuggestion {
   id: string;
   projectId: string;
   source: ContentPlatform;
-  /** The same mod on other platforms. */
+  /** Projects that make this one unnecessary, such as the same mod on another platform. */
   equivalentIds: readonly string[];
   loader: GameType;
   /** In the current language. */
@@ -37,7 +37,7 @@ const API_LIBRARIES: readonly ApiLibrary[] = [
   { id: 'osl', loader: 'ornithe', modrinth: 'EHGtwpJv' },
 ];
 
-/** The library that most mods of a loader need. */
+/** Suggests the library that most mods for a loader need, for every loader that has one. */
 export function builtinSuggestions(preferredSource: ContentPlatform): ModSuggestion[] {
   return API_LIBRARIES.map((library) => {
     const source = library[preferredSource] ? preferredSource : 'modrinth';

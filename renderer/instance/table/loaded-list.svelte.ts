@@ -1,4 +1,4 @@
-/** What the back end lists. Only the answer to the last request counts, whichever comes last. */
+/** A list from the back end. If requests overlap, only the answer to the latest one counts. */
 export class LoadedList<Row> {
   readonly #request: () => Promise<readonly Row[]>;
   readonly #failureText: string;
@@ -6,7 +6,7 @@ export class LoadedList<Row> {
   #isLoading = $state(false);
   #loadNumber = 0;
 
-  /** `failureText`, for the log, stands before the reason. */
+  /** If a request fails, the log gets `failureText` and the reason. */
   constructor(request: () => Promise<readonly Row[]>, failureText: string) {
     this.#request = request;
     this.#failureText = failureText;
@@ -17,7 +17,7 @@ export class LoadedList<Row> {
     return this.#rows ?? [];
   }
 
-  /** Whether there is an answer, though perhaps a newer one is under way. */
+  /** True once a request has ended, even while the list is loaded again. */
   get isReady(): boolean {
     return this.#rows !== null;
   }
@@ -40,7 +40,7 @@ export class LoadedList<Row> {
     this.#isLoading = false;
   }
 
-  /** The request now asks for something else. */
+  /** To be called when the request now asks for something else, such as another folder. */
   async restart(): Promise<void> {
     this.#rows = null;
     await this.load();
@@ -49,7 +49,7 @@ export class LoadedList<Row> {
   /** Applies a change that is known without asking the back end. */
   change(change: (rows: readonly Row[]) => readonly Row[]): void {
     this.#rows = change(this.rows);
-    // The answer that is on its way may not know of it yet.
+    // The answer that is on its way may not contain the change yet.
     if (this.#isLoading) void this.load();
   }
 }

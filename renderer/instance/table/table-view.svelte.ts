@@ -25,7 +25,7 @@ export class TableView<Row, Name extends string> {
 
   readonly #wanted = $derived(searchable(this.filter.trim()));
 
-  /** Apart from the filter, so that typing sorts nothing. */
+  /** All rows, sorted before they are filtered: typing a filter doesn't sort them again. */
   readonly #sorted = $derived.by(() => {
     const { rows, columns, groupOf = () => 0 } = this.#options;
     const { compare } = columns[this.#sortedBy];
@@ -33,7 +33,7 @@ export class TableView<Row, Name extends string> {
     return rows().toSorted((a, b) => groupOf(b) - groupOf(a) || sign * compare(a, b));
   });
 
-  /** Of each row, made only when somebody filters. */
+  /** The text of each row that the filter searches, made only when there is a filter. */
   readonly #texts = $derived(
     this.#sorted.map((row) => searchable(this.#options.textsOf(row).join('\n'))),
   );

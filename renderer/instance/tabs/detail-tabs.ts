@@ -24,7 +24,7 @@ export interface DetailTabsConfig {
   readonly order: readonly DetailTabId[];
   /** Never all of them. */
   readonly hidden: readonly DetailTabId[];
-  /** The one that a page opens with: a visible one, and the console only when nothing else is. */
+  /** The visible tab that a page opens with: the console only if all other tabs are hidden. */
   readonly defaultTab: DetailTabId;
 }
 

@@ -1,10 +1,9 @@
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 
-/** The first snapshot and the first release that can begin in a world. */
+/** The first snapshot and the first release that can be started straight into a world. */
 const FIRST_SNAPSHOT = { year: 23, week: 14 };
 const FIRST_RELEASE = '1.20';
 
-/** Whether a version of the game can be started straight into a world. */
 export function supportsJoinWorldOnLaunch(version: string | undefined): boolean {
   if (!version) return false;
   const snapshot = /^(\d\d)w(\d\d)/.exec(version);

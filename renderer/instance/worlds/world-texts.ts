@@ -14,7 +14,7 @@ export function displayNameOf({ levelName, folderName }: WorldInfo): string {
   return stripFormattingCodes(levelName || folderName);
 }
 
-/** Milliseconds since 1970; of a world that doesn't say so, when its folder was last changed. */
+/** In milliseconds since 1970. If unknown, this is when the world's folder was last changed. */
 export function lastPlayedOf({ lastPlayedMs, modifiedAt }: WorldInfo): number {
   return lastPlayedMs || Date.parse(modifiedAt);
 }

@@ -10,7 +10,7 @@ const MOUSE_BUTTON_KEYS = [
   'key.mouse.5',
 ];
 
-/** From the browser's name of a place on the keyboard to GLFW's code for it. */
+/** From the `code` of a browser's key event to GLFW's code for the same key. */
 const GLFW_KEY_CODES: Readonly<Record<string, number>> = {
   ...row('Digit', 0, 9, 48),
   ...row('F', 1, 25, 290),

@@ -3,11 +3,11 @@ import { UNBOUND_KEY } from './key-names.ts';
 export interface KeybindConflictEntry {
   id: string;
   key: string;
-  /** Two such bindings don't conflict: the game itself puts some on one key. */
+  /** Two bindings at their defaults don't conflict: the game itself gives some the same key. */
   atDefault: boolean;
 }
 
-/** From each binding that shares its key to the others on it, in their order. */
+/** Returns, for the id of each binding with conflicts, the ids of those it conflicts with. */
 export function findKeybindConflicts(
   entries: readonly KeybindConflictEntry[],
 ): ReadonlyMap<string, readonly string[]> {

@@ -10,7 +10,7 @@ export class KeybindEditor {
   readonly #edits: () => InstanceEdits;
   #view = $state.raw<KeybindView>();
   #isLoading = $state(true);
-  /** The binding that gets the next press. */
+  /** The id of the binding that the next pressed key or mouse button is for. */
   #waitingId = $state<string>();
   search = $state('');
 
@@ -24,12 +24,12 @@ export class KeybindEditor {
         key: this.keyOf(binding),
         atDefault: this.isAtDefault(binding),
       })),
-      // The default keys of mods are unknown: the current ones count as such.
+      // The default keys of mods are unknown, so their current keys count as defaults.
       ...this.foreign.map(({ id, currentKey }) => ({ id, key: currentKey, atDefault: true })),
     ]),
   );
 
-  /** Those that the search finds, by category. */
+  /** The bindings that the search finds, by category. */
   readonly groups = $derived.by(() => {
     const query = searchable(this.search.trim());
     const isFound = ({ id }: Keybind) =>
@@ -92,7 +92,7 @@ export class KeybindEditor {
     return id === this.#waitingId;
   }
 
-  /** Of a binding or a category. */
+  /** Returns the name of a binding or a category. */
   labelOf(id: string): string {
     return this.#labels[id] ?? id;
   }
@@ -130,10 +130,10 @@ export class KeybindEditor {
     );
   }
 
-  /** Returns whether a binding waits for it. */
+  /** Gives a pressed key to the waiting binding. Returns false if no binding waits for a key. */
   readonly takeKey = (event: KeyboardEvent): boolean => {
     const binding = this.#waiting();
-    // A key that is still held has pressed the button that began the wait.
+    // Ignores repeats: the key that pressed the binding's button may still be held.
     if (!binding || event.repeat) return binding !== undefined;
     const isUnbinding = event.code === 'Escape';
     const key = isUnbinding ? UNBOUND_KEY : keyNameForEvent(event, this.#view?.keys ?? []);
@@ -141,7 +141,7 @@ export class KeybindEditor {
     return true;
   };
 
-  /** Returns whether a binding waits for it. */
+  /** Gives a pressed mouse button to the waiting binding. Returns whether that worked. */
   readonly takeMouse = ({ button }: PointerEvent): boolean => {
     const binding = this.#waiting();
     const key = mouseKeyName(button);

@@ -1,13 +1,13 @@
-/** The events that follow a press. What takes the press takes these, too. */
+/** Events that follow a mouse press. If the press is kept from the page, so are these. */
 const AFTER_MOUSE_PRESS = ['mousedown', 'pointerup', 'mouseup', 'click', 'auxclick', 'contextmenu'];
 
 interface PressTakers {
-  /** Each returns whether it takes the press, so that nothing else on the page sees it. */
+  /** Each returns true to keep the press from the rest of the page. */
   key: (event: KeyboardEvent) => boolean;
   mouse: (event: PointerEvent) => boolean;
 }
 
-/** Offers every press in the window before anything else gets it. Returns the function that ends it. */
+/** Offers every press to `takers` first. Returns the function that stops listening. */
 export function capturePresses(takers: PressTakers): () => void {
   let takenKey: string | undefined;
   let isMouseTaken = false;
@@ -15,12 +15,12 @@ export function capturePresses(takers: PressTakers): () => void {
   const { signal } = ended;
 
   const swallow = (event: Event) => {
-    // After a prevented `pointerdown` no `mousedown` comes, and its effects couldn't be prevented.
+    // Only a prevented `mousedown` keeps the focus, and none follows a prevented `pointerdown`.
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
   };
   const pressKey = (event: KeyboardEvent) => {
-    // A held key repeats its event: what took the first one takes all.
+    // A held key repeats its `keydown`: if the first one was taken, all are.
     const isHeld = event.repeat && event.code === takenKey;
     if (!event.repeat) {
       isMouseTaken = false;

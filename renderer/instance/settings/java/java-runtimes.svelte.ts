@@ -6,7 +6,7 @@ import { javaVersionOf } from './java-version.ts';
 interface Found {
   installed: readonly string[];
   available: readonly string[];
-  /** What the version of the instance asks for. */
+  /** The runtime that the instance's game version asks for; null if unknown. */
   recommended: string | null;
   majors: ReadonlyMap<string, number>;
 }
@@ -49,7 +49,7 @@ export class JavaRuntimes {
         api.java.getAvailable(),
         api.game.getRecommendedJavaComponent(instanceId),
       ]);
-      // Whether a Mac uses its own runtime or the one for Intel is decided by the game, not here.
+      // Leaves out Intel runtimes on ARM machines: the launcher picks one if the game needs it.
       const installed = everything.filter((name) => !isIntelRuntime(name));
       const components = new Set([...available, ...installed]);
       if (recommended) components.add(recommended);

@@ -1,6 +1,6 @@
 import { api } from '../../../base/api.ts';
 
-/** Such as "17.0.8", of the installed runtime, else of the one that can be had; empty when unknown. */
+/** Returns the installed version, such as "17.0.8", else the one to download; empty if unknown. */
 export async function javaVersionOf(
   component: string,
   { isInstalled }: { isInstalled: boolean },
@@ -9,7 +9,7 @@ export async function javaVersionOf(
     const installed = isInstalled && (await api.java.getInstalledVersion(component));
     return installed || ((await api.java.getInfo(component))?.version.name ?? '');
   } catch {
-    // Lists show the runtime without its version.
+    // The runtime is then listed without its version.
     return '';
   }
 }

@@ -9,9 +9,9 @@ interface JvmArgRow {
 let lastId = 0;
 
 /**
- * Finds a line with several arguments, as guides give them: it has a blank before another option, a
- * value after an option such as "--add-opens", or quotation marks. Otherwise a blank is part of the
- * argument, as in "-Dfolder=C:/My pack - Copy", and so is an apostrophe within a word.
+ * Matches pasted text that must be split into arguments: it has a blank before an option, a value
+ * after an option such as "--add-opens", or quotation marks. Other text is one argument, even with
+ * blanks or an apostrophe in it, such as "-Dfolder=C:/My pack - Copy".
  */
 const SEVERAL = /\s--?[a-z]|^\s*--\S+\s+\S|\B(["']).+\1/i;
 
@@ -25,7 +25,7 @@ export class JvmArgList {
   /** The last paste that was split into rows: its row, and the whole list before and after it. */
   #paste?: { id: number; before: readonly JvmArgRow[]; after: readonly JvmArgRow[] };
   #isText = $state(false);
-  /** As the user typed it; undefined until then. */
+  /** The text exactly as the user typed it; undefined until the user edits it. */
   #typedText = $state<string>();
 
   /** After each change by the user, `onChange` gets the arguments, without empty rows. */
@@ -65,8 +65,8 @@ export class JvmArgList {
   }
 
   /**
-   * As `setRow`, after something was pasted into the row: several arguments get a row each. Returns
-   * the last of them.
+   * Like `setRow`, but for a row with pasted text: several arguments get a row each. Returns the id
+   * of the last of these rows.
    */
   pasteRow(id: number, value: string): number {
     if (!SEVERAL.test(value)) {
@@ -82,7 +82,7 @@ export class JvmArgList {
 
   /**
    * Takes back a paste that was split into rows, if that was the last change: the browser can't,
-   * since the field is gone. Returns the row that got the text, or undefined.
+   * since the field is gone. Returns the id of the restored row, or undefined.
    */
   undoPaste(): number | undefined {
     if (this.#paste?.after !== this.#rows) return undefined;

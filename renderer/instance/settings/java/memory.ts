@@ -2,7 +2,7 @@ import { m } from '../../../messages/messages.ts';
 
 export const MEMORY_STEP = 512;
 
-/** Where a scale of memory has its marks, in MiB. */
+/** Returns the amounts that are marked below the memory slider, in MiB. */
 export function memoryTicks(minimum: number, maximum: number): number[] {
   if (maximum <= minimum) return [minimum];
   const step = Math.max(1, Math.round(maximum / 4 / 1024)) * 1024;
