@@ -2,14 +2,14 @@ import { contentUpdatesStore } from '../../discover/content-updates-store.svelte
 import { downloadsStore, type InstanceDownloadRow } from '../downloads/downloads-store.svelte.ts';
 import { gameStore } from '../games/game-store.svelte.ts';
 
-/** From an installation's end: when the full ring fades, and when all is over. */
+/** Times after an installation's end: when the full ring begins to fade, and when it is removed. */
 const FADE_MS = 400;
 const END_MS = 1000;
 
 /** A card that scrolls out of sight and back doesn't show the same completion again. */
 const shownCompletions = new WeakSet<InstanceDownloadRow>();
 
-/** What a card knows of its instance's files. Create it in the card's component. */
+/** Tells one card whether its instance is installed, and when an installation has just ended. */
 export class CardInstallation {
   readonly #instanceId: () => string;
   #isChecking = $state(false);
@@ -20,7 +20,7 @@ export class CardInstallation {
     this.#instanceId = instanceId;
   }
 
-  /** Undefined before the first check, and when that couldn't find out. */
+  /** Undefined before the first check, and if the check failed. */
   get installed(): boolean | undefined {
     return gameStore.getInstallation(this.#instanceId())?.installed;
   }
@@ -42,7 +42,7 @@ export class CardInstallation {
     const id = this.#instanceId();
     if (downloadsStore.isInstanceInstalling(id)) return;
     const answer = gameStore.checkInstallation(id);
-    // An answer that is known already isn't waited for on screen.
+    // The card shows a check only if the back end is asked: a cached answer comes at once.
     this.#isChecking = gameStore.installationChecksInFlight.has(id);
     await answer;
     this.#isChecking = false;

@@ -8,7 +8,6 @@ import type {
 } from '../../../bridge/records/crash.ts';
 import { api } from '../../base/api.ts';
 
-/** One crash, as its dialog shows it. */
 export interface CrashDialogData {
   instanceId: string;
   instanceName: string;
@@ -21,7 +20,7 @@ export interface CrashDialogData {
   exitCode?: number;
 }
 
-/** `unavailable`: the fix can't help on this machine. `error`: trying again may. */
+/** `unavailable`: the fix can't be applied at all. `error`: another try may work. */
 export type CrashFixState = 'idle' | 'applying' | 'done' | 'unavailable' | 'error';
 
 export type CrashShareState = 'idle' | 'uploading' | 'done' | 'error';
@@ -36,7 +35,7 @@ const UNAVAILABLE_FIX_REASONS: ReadonlySet<FixFailure> = new Set([
 
 /**
  * The crash on screen, with the fixes that the user asked for and the report that the user shared.
- * Both begin anew with every crash: answers about an earlier one are dropped.
+ * A new crash resets both, and late answers about an earlier crash are ignored.
  */
 export class CrashDialogStore {
   #isOpen = $state(false);
@@ -60,7 +59,7 @@ export class CrashDialogStore {
     return this.#shareState;
   }
 
-  /** The page of the shared text. */
+  /** The web page that shows the uploaded text. */
   get shareUrl(): string | null {
     return this.#shareUrl;
   }
@@ -82,7 +81,7 @@ export class CrashDialogStore {
     return this.#fixStates.get(fixId) ?? 'idle';
   }
 
-  /** Replaces a crash on screen. */
+  /** Opens the dialog. If it already shows a crash, the new one takes its place. */
   show(data: CrashDialogData): void {
     this.#data = data;
     this.#isOpen = true;
@@ -108,7 +107,6 @@ export class CrashDialogStore {
     if (this.#isShowing(crash)) this.#fixStates.set(fixId, state);
   }
 
-  /** Uploads the crash report. */
   async share(): Promise<void> {
     const { instanceId, filename } = this.#data ?? {};
     if (!instanceId || !filename) return;

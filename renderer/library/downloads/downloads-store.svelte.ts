@@ -29,7 +29,7 @@ export type DownloadKind = InstallKind | 'java';
 
 /** An installation that waits, runs or has just ended. Every change makes a new record. */
 export interface InstanceDownloadRow {
-  /** For a Java runtime its component. */
+  /** The instance's id or, for a Java runtime, the name of its component. */
   readonly instanceId: string;
   readonly instanceName: string;
   readonly instanceIcon?: string;
@@ -48,7 +48,7 @@ export interface InstanceDownloadRow {
   /** The back end was asked to cancel it and hasn't answered. */
   readonly cancelling?: boolean;
   readonly error?: string;
-  /** From 1, while it waits for others. */
+  /** Counted from 1; undefined unless the installation is queued. */
   readonly queuePosition?: number;
   readonly retry?: () => void;
 }
@@ -56,13 +56,13 @@ export interface InstanceDownloadRow {
 interface RowOptions {
   cancellable?: boolean;
   kind?: DownloadKind;
-  /** Begins the same work again, where a repair of the instance would do something else. */
+  /** What "Retry" does instead of the usual repair of the instance. */
   retry?: () => void;
 }
 
-/** Takes up installations that failed. */
+/** What "Retry" uses after a failed installation. */
 interface Repairer {
-  /** Not before the instance is in the library. */
+  /** False while the instance isn't in the library yet. */
   canRepair(instanceId: string): boolean;
   repairInstance(instanceId: string, name: string): Promise<boolean>;
   installInstance(instanceId: string, name: string): Promise<boolean>;
@@ -84,19 +84,19 @@ export class DownloadsStore {
     return this.#underWay.length > 0;
   }
 
-  /** Those that wait don't count. */
+  /** Queued downloads don't count. */
   get activeDownloadsCount(): number {
     return this.#running.length;
   }
 
-  /** 0 to 100, of those that don't wait. */
+  /** The average of the running downloads, 0 to 100. Queued ones don't count. */
   get totalProgress(): number {
     if (this.#running.length === 0) return 0;
     const sum = this.#running.reduce((total, row) => total + clampPercent(row.percentage), 0);
     return Math.round(sum / this.#running.length);
   }
 
-  /** Returns the function that ends it. */
+  /** Returns the function that stops listening. */
   initializeListeners(): () => void {
     const subscriptions = [
       api.installation.onProgress((progress) => this.#followProgress(progress)),
@@ -113,14 +113,14 @@ export class DownloadsStore {
     };
   }
 
-  /** Called by the games' store, which this one can't import because it is imported there. */
+  /** Called by the games' store, which can't be imported here because it imports this file. */
   repairWith(repairer: Repairer): void {
     this.#repairer = repairer;
   }
 
   /**
-   * Shows a row at once, in place of one whose work has ended. To be called just before the work that
-   * the back end will report.
+   * Shows a row before the back end reports any progress. Call it just before requesting the work.
+   * A row whose work has ended is replaced; one whose work goes on keeps its progress.
    */
   setInstanceDownloadName(
     key: string,
@@ -133,8 +133,8 @@ export class DownloadsStore {
   }
 
   /**
-   * Names the row of work that has begun, and may even have ended: a row is made only if the back
-   * end knows of a job.
+   * Names the row of an installation that has already begun. A missing row is added only if the
+   * back end still has the job: it may have ended meanwhile.
    */
   async nameStartedDownload(
     instanceId: string,
@@ -149,7 +149,7 @@ export class DownloadsStore {
     try {
       if (!(await api.installation.getStatus(instanceId))) return;
     } catch (error) {
-      // The first report of progress makes the row.
+      // The next report of progress adds the row anyway.
       console.warn('The state of an installation is unknown:', error);
       return;
     }
@@ -169,7 +169,7 @@ export class DownloadsStore {
     return this.getInstanceDownload(key)?.status === 'downloading';
   }
 
-  /** False while only its content is installed: then the instance can be played. */
+  /** False while only content, such as mods, is being installed: the instance stays playable. */
   isInstanceInstalling(instanceId: string): boolean {
     const row = this.getInstanceDownload(instanceId);
     return row?.status === 'downloading' && row.kind === 'install';
@@ -193,7 +193,7 @@ export class DownloadsStore {
     this.#change(key, { cancelling: undefined });
   }
 
-  /** Calls back with the id of every instance whose row completes. Returns the function that ends it. */
+  /** Calls back when an instance's row completes. Returns the function that stops listening. */
   onCompletion(listener: (instanceId: string) => void): () => void {
     this.#completionListeners.add(listener);
     return () => void this.#completionListeners.delete(listener);
@@ -205,13 +205,13 @@ export class DownloadsStore {
     return () => void this.#failureListeners.delete(listener);
   }
 
-  /** For a completion that the caller saw itself: the back end reports it by no event. */
+  /** Marks a row as completed. Call it when work ended without an event from the back end. */
   notifyCompletionExternal(instanceId: string): void {
     this.#change(instanceId, COMPLETED);
     this.#notify(this.#completionListeners, instanceId);
   }
 
-  /** Asks for what began before this page was opened: a job that waits sends no events for long. */
+  /** Fetches jobs from before this page was opened: queued ones may send no event for long. */
   async #takeOver(): Promise<void> {
     try {
       for (const failed of await api.installation.takeUnseenFailures()) this.#followFailure(failed);
@@ -231,7 +231,7 @@ export class DownloadsStore {
       this.#notify(this.#failureListeners, instanceId);
       return;
     }
-    // The next job of an instance may be about something else.
+    // A new job gets a new row: the old icon and "Retry" may belong to something else.
     if (!this.isUnderWay(instanceId)) this.removeInstanceDownload(instanceId);
     this.#put({
       ...this.#rowOf(progress),
@@ -290,7 +290,7 @@ export class DownloadsStore {
 
     const repairer = this.#repairer;
     let tryAgain = retry;
-    // Mostly a retry is a repair of the instance, which would do nothing for a single file.
+    // Only whole instances are repaired: a repair wouldn't install a single mod that failed.
     if (kind === 'install') {
       tryAgain ??= () =>
         void (repairer?.canRepair(instanceId)
@@ -301,7 +301,7 @@ export class DownloadsStore {
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
-      // The text itself names a file that must be downloaded by hand.
+      // For a single file to download by hand, `text` alone is enough: it names the file.
       ...(details === name ? { message: text } : { message: `${name}: ${text}`, details }),
       action:
         isRetryable && tryAgain
@@ -334,7 +334,7 @@ export class DownloadsStore {
     this.#change(component, failure(report ? summariseFileFailures(report).cause : error));
   }
 
-  /** Mostly comes after `#followFailure`, which has said more: then it does nothing. */
+  /** Does nothing if `#followFailure` has already shown the failure, as it mostly has. */
   #followInstanceFailure({ instanceId, error }: InstanceInstallFailed): void {
     if (this.getInstanceDownload(instanceId)?.status === 'error') return;
     this.#change(instanceId, failure(error));
@@ -393,7 +393,7 @@ function failure(error: string): Partial<InstanceDownloadRow> {
   };
 }
 
-/** Said only once, so it stays until it was read. */
+/** This notice comes only once per instance, so it stays until the user closes it. */
 function tellWhereDataPacksGo(): void {
   toastStore.push({
     icon: 'alert-triangle',
@@ -403,7 +403,7 @@ function tellWhereDataPacksGo(): void {
   });
 }
 
-/** What the user has cancelled hasn't failed. */
+/** A cancelled download also has the status "error", but hasn't failed. */
 export function hasFailed({ status, phase }: InstanceDownloadRow): boolean {
   return status === 'error' && phase !== 'cancelled';
 }

@@ -5,7 +5,7 @@ import { downloadsStore } from './downloads-store.svelte.ts';
 
 /** Desktop notices about installations that ended, for users who look elsewhere meanwhile. */
 class InstallNotifier {
-  /** Returns the function that ends it. Call `downloadsStore.initializeListeners` first. */
+  /** Returns the function that stops listening. Call `downloadsStore.initializeListeners` first. */
   initializeListeners(): () => void {
     const subscriptions = [
       downloadsStore.onCompletion(announceCompletion),

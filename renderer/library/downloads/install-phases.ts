@@ -13,7 +13,7 @@ const GROUP_LABELS = {
   cancelled: m.download_phase_cancelled,
 };
 
-/** "error" is the phase of a failed row. */
+/** "error" is the phase of a failed installation in the list of downloads. */
 const INSTALL_PHASE_GROUPS: Readonly<Record<InstallPhase | 'error', keyof typeof GROUP_LABELS>> = {
   queued: 'queued',
   preparing: 'preparing',

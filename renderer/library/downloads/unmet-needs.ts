@@ -9,7 +9,7 @@ export const DEPENDENCY_FAILURES: Readonly<Record<DependencyFailure, () => strin
   'fetch-failed': m.dep_proposal_reason_fetch_failed,
 };
 
-/** `name`: of the content, or the instance, that was installed all the same. */
+/** `name`: the content or instance that was installed, but lacks something that it needs. */
 export function tellUnmetNeeds(name: string, needs: readonly UnmetNeed[] = []): void {
   if (needs.length === 0) return;
   const lines = needs.map((need) => `• ${need.name}: ${reasonOf(need)}`);

@@ -11,10 +11,10 @@ export class ExportDialogStore {
   #candidates = $state.raw<readonly ExportCandidate[]>([]);
   /** By path. */
   readonly #selected = new SvelteMap<string, boolean>();
-  /** Counts the openings, so that an answer to an earlier one is dropped. */
+  /** Counts how often the dialog was opened, to ignore late answers for an earlier opening. */
   #openings = 0;
 
-  /** What the pack is called, and its own version. */
+  /** The pack's name and its own version, which isn't the game's. */
   name = $state('');
   version = $state('');
   icon = $state<string | null>(null);
@@ -31,7 +31,7 @@ export class ExportDialogStore {
     return this.#isLoading;
   }
 
-  /** Why it can't be exported. */
+  /** Why the instance can't be exported. */
   get reason(): ExportBlockReason | null {
     return this.#reason;
   }
@@ -53,7 +53,7 @@ export class ExportDialogStore {
     return !this.allChecked && this.hasSelection;
   }
 
-  /** The paths of whole folders; of a folder that isn't taken whole, those of its chosen parts. */
+  /** One path for a folder that is selected whole, otherwise one for each selected entry in it. */
   get selectedPaths(): string[] {
     return this.#candidates
       .flatMap((node) =>
@@ -109,7 +109,7 @@ export class ExportDialogStore {
       ? node.children.every(this.isChecked)
       : (this.#selected.get(node.path) ?? false);
 
-  /** Some, but not all, of the folder. */
+  /** Whether some, but not all, of the folder is selected. */
   isIndeterminate(node: ExportCandidate): boolean {
     const count = this.checkedChildCount(node);
     return count > 0 && count < node.children!.length;
@@ -119,7 +119,7 @@ export class ExportDialogStore {
     return children.filter(this.isChecked).length;
   }
 
-  /** With all that it holds. */
+  /** Selects or deselects a file, or a folder with all that it holds. */
   toggleCandidate(node: ExportCandidate, isSelected: boolean): void {
     this.#selected.set(node.path, isSelected);
     for (const child of node.children ?? []) this.toggleCandidate(child, isSelected);

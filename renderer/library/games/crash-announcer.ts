@@ -5,7 +5,7 @@ import { m } from '../../messages/messages.ts';
 import { crashDialogStore, type CrashDialogData } from '../crashes/crash-dialog-store.svelte.ts';
 import { parseCrashReport } from './crash-report-text.ts';
 
-/** One crash is often noticed several times. */
+/** For this long after a crash was shown, further signs of a crash are taken for the same one. */
 const SUPPRESS_MS = 15_000;
 
 /** How long a crashed game's report may take to be found. */
@@ -38,7 +38,7 @@ export class CrashAnnouncer {
     this.#runOf = runOf;
   }
 
-  /** Forgets the last run: whoever plays again knows how it ended. The next crash is a new one. */
+  /** Drops the last run's crash if it isn't shown yet, and lets the new run's crash be shown. */
   gameStarts(instanceId: string): void {
     cancel(this.#exits, instanceId);
     this.#shownAt.delete(instanceId);
@@ -68,7 +68,7 @@ export class CrashAnnouncer {
     );
   }
 
-  /** Drops the crash of a game that never ran: its failure is told elsewhere. */
+  /** Drops the reported crash: the game only failed to start, and another message says so. */
   withdraw(instanceId: string): void {
     cancel(this.#exits, instanceId);
   }
@@ -103,7 +103,7 @@ function delay(waiting: Map<string, Delayed>, key: string, ms: number, run: () =
   waiting.set(key, { timer, run });
 }
 
-/** Returns what was waiting. */
+/** Returns the cancelled call, if one was waiting. */
 function cancel(waiting: Map<string, Delayed>, key: string): Delayed | undefined {
   const delayed = waiting.get(key);
   clearTimeout(delayed?.timer);

@@ -7,7 +7,7 @@ const THROWABLE = /^([A-Za-z_][\w.$]*(?:Exception|Error|Throwable|ExceptionModCr
 /** What the game was doing, and the exception that ended it. */
 export function parseCrashReport(text: string): { description?: string; error?: string } {
   const description = /^Description:\s*(\S.*)$/m.exec(text)?.[1]?.trim();
-  // The sections below it repeat the exception in other forms.
+  // The sections below the head repeat the exception in other forms.
   const head = text.split(/^-- .+ Details --\r?$/m, 1)[0]!;
   for (const line of head.split(/\r?\n/)) {
     const match = THROWABLE.exec(line);

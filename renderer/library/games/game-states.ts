@@ -11,7 +11,7 @@ const LOOKS: Record<GameSessionState, { label: Message; color: string }> = {
   crashed: { label: m.console_state_crashed, color: 'text-danger' },
 };
 
-/** From the first preparation until the game has ended. */
+/** True from the first preparation until the game has ended. */
 export function isActiveState(state: GameSessionState | undefined): boolean {
   return (
     state === 'scanning' || state === 'preparing' || state === 'launching' || state === 'running'

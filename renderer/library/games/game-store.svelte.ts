@@ -43,10 +43,10 @@ const REPAIRED: ReadonlySet<LaunchErrorCode> = new Set([
   'VERSION_NOT_RESOLVED',
 ]);
 
-/** Runs that have ended, kept for their logs. */
+/** How many ended runs are kept, so that their logs can still be read. */
 const MAX_ENDED_RECORDS = 5;
 
-/** One run of an instance's game. Times are milliseconds since 1970; every change is a new record. */
+/** A run of an instance's game. Times: milliseconds since 1970. Every change makes a new record. */
 export interface RunningInstanceRecord {
   readonly instanceId: string;
   readonly instanceName: string;
@@ -55,10 +55,9 @@ export interface RunningInstanceRecord {
   readonly logBuffer: readonly string[];
   /** -1 when the game could not be started. */
   readonly exitCode?: number;
-  /** While preparing, what is being done; after a failed launch, the message. */
+  /** A crash report's path, or why the launch failed. While preparing, the current step. */
   readonly crashHint?: string;
   readonly findings?: readonly CrashFinding[];
-  /** Only of a run that is over. */
   readonly endedAt?: number;
 }
 
@@ -71,9 +70,9 @@ interface Start {
   instanceId: string;
   name: string;
   request: () => Promise<LaunchResult>;
-  /** A world or a server. A player who starts another game meanwhile isn't taken there later. */
+  /** A world or server. If set, starting another game during installation cancels this launch. */
   target?: QuickplayTarget;
-  /** Called when the game must be installed first, so that the player can be led to the progress. */
+  /** Called when the game must be installed first, so that the caller can show the progress. */
   onInstall?: (() => void) | undefined;
   /** After a failed installation: installs again, even if an older version could be played. */
   isRetry?: boolean;
@@ -98,13 +97,13 @@ export class GameStore {
   readonly installationChecksInFlight = new SvelteSet<string>();
   #activeConsoleInstance = $state<string | null>(null);
 
-  /** Instances whose Play was pressed, until the game has a process; not while it is installed. */
+  /** Instances whose game is being checked or launched. Installing it doesn't count. */
   readonly #starting = new SvelteSet<string>();
   #lastStart: Start | undefined;
   readonly #crashes = new CrashAnnouncer((instanceId) => {
     const record = this.runningInstances.get(instanceId);
     return {
-      // A window that has just opened learns the name only now.
+      // The record may lack the name, if it was made before the instances were loaded.
       name: instancesStore.getById(instanceId)?.name ?? record?.instanceName ?? instanceId,
       hasEnded: record?.endedAt !== undefined,
       exitCode: record?.exitCode,
@@ -120,7 +119,7 @@ export class GameStore {
     return this.#activeConsoleInstance;
   }
 
-  /** Returns the function that ends it. */
+  /** Returns the function that stops listening. */
   initializeListeners(): () => void {
     const subscriptions = [
       api.game.onStateChange((change) => this.#followState(change)),
@@ -131,7 +130,7 @@ export class GameStore {
       authStore.onChange(() => void this.#takeFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
       api.installation.onComplete(({ instanceId }) => this.#lookForFiles(instanceId)),
-      // An installation that was taken out of the queue never began, and so reports no error.
+      // Not `installation.onError`: that isn't sent if a queued installation is cancelled.
       downloadsStore.onFailure((instanceId) => this.#lookForFiles(instanceId)),
     ];
     void this.#catchUp();
@@ -145,7 +144,7 @@ export class GameStore {
     return isActiveState(this.runningInstances.get(instanceId)?.state);
   }
 
-  /** Play was pressed, and nothing else of the game is to be seen yet. */
+  /** True while the launcher checks, after "Play" was pressed, whether the game is installed. */
   isStarting(instanceId: string): boolean {
     return this.#starting.has(instanceId) && !this.isRunning(instanceId);
   }
@@ -158,17 +157,17 @@ export class GameStore {
     );
   }
 
-  /** Installs the game first where that is missing. */
+  /** Installs the game first if it is missing. */
   async launchGame(instanceId: string, name: string): Promise<boolean> {
     return this.canStartLaunch(instanceId) && this.launchOnceInstalled(instanceId, name);
   }
 
-  /** Launches an instance that may be about to be installed. */
+  /** Like `launchGame`, but if the game is being installed, waits for that and then launches it. */
   async launchOnceInstalled(instanceId: string, name: string): Promise<boolean> {
     return this.#launch({ instanceId, name, request: () => api.game.launch(instanceId) });
   }
 
-  /** Into a world or onto a server, once the game is installed. */
+  /** Starts the game in a world or on a server. Installs the game first if it is missing. */
   async launchQuickplay(
     instanceId: string,
     name: string,
@@ -234,7 +233,7 @@ export class GameStore {
     this.installationStatusCache.delete(instanceId);
   }
 
-  /** Takes over a run of which this window has heard nothing, whether it goes on or has ended. */
+  /** Fetches an instance's current or last run, and adds it if this window doesn't know it yet. */
   async recallRun(instanceId: string): Promise<GameSession | undefined> {
     try {
       const session = await api.game.getSession(instanceId);
@@ -257,7 +256,7 @@ export class GameStore {
     }
   }
 
-  /** In this window or in one of its own, as the user has set it. */
+  /** Opens the console in this window or in its own, depending on the user's setting. */
   async openConsole(instanceId: string): Promise<void> {
     if (await api.settings.get('alwaysOpenConsoleAsPopout')) this.openConsoleWindow(instanceId);
     else this.#activeConsoleInstance = instanceId;
@@ -413,7 +412,7 @@ export class GameStore {
     try {
       const result = await request();
       if (result.success) {
-        // Nothing had to be done, so no event ended the row.
+        // If nothing had to be installed, no event has marked the download as finished.
         if (downloadsStore.isUnderWay(instanceId)) {
           downloadsStore.removeInstanceDownload(instanceId);
         }
@@ -431,7 +430,7 @@ export class GameStore {
     return false;
   }
 
-  /** An installation has ended. It may have brought files that other instances lacked. */
+  /** Checks this instance again, and all that weren't installed: instances share game files. */
   #lookForFiles(instanceId: string): void {
     this.invalidateInstallation(instanceId);
     const lacking = [...this.installationStatusCache].filter(([, { installed }]) => !installed);
@@ -443,7 +442,7 @@ export class GameStore {
   #followState({ instanceId, state, exitCode, crashHint, findings }: GameStateChanged): void {
     const record = this.runningInstances.get(instanceId);
     if (isActiveState(state)) {
-      // Otherwise the run was started elsewhere, such as by a shortcut on the desktop.
+      // A run that this window didn't start, such as by a desktop shortcut, gets a new record.
       const run = this.isRunning(instanceId) ? record! : this.#begin(instanceId, undefined, state);
       this.runningInstances.set(instanceId, { ...run, state, exitCode, crashHint });
       return;
@@ -490,7 +489,7 @@ export class GameStore {
     return record;
   }
 
-  /** What happened while this window was closed. */
+  /** Fetches what happened while this window was closed. */
   async #catchUp(): Promise<void> {
     try {
       for (const instanceId of await api.game.getRunning()) await this.recallRun(instanceId);
@@ -519,9 +518,9 @@ export class GameStore {
     }
   }
 
-  /** What a shortcut couldn't start is started as by the play button; other failures are told. */
+  /** Starts the games that the back end couldn't start alone, or shows why they failed. */
   async #takeFailedStarts(): Promise<void> {
-    // Without an account no game starts. The sign-in comes first, and then the game.
+    // No game starts without an account. After the sign-in, this method is called again.
     if (!authStore.activeAccount) return;
     try {
       for (const { instanceId, instanceName, failure } of await api.game.takeFailedStarts()) {
@@ -534,7 +533,7 @@ export class GameStore {
     }
   }
 
-  /** A new instance may get the id of a deleted one, but not its run and its log. */
+  /** Forgets deleted instances, since a new instance may get the same id. */
   #forgetDeleted(instances: readonly InstanceRecord[]): void {
     const ids = new Set(instances.map(({ id }) => id));
     for (const known of [this.runningInstances, this.installationStatusCache]) {
@@ -572,7 +571,7 @@ function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult):
   showAlert({ type: 'warning', title: m.instance_repair_partial_title(), message });
 }
 
-/** Malware may have done its work already: the notice waits until the player has seen it. */
+/** The notice stays until the player closes it: malware may already have done harm. */
 function announceRemovedMods(title: string, removed: readonly RemovedMod[]): void {
   if (removed.length === 0) return;
   toastStore.push({

@@ -12,7 +12,7 @@ const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
   LAUNCH_FAILED: m.launch_error_generic,
 };
 
-/** Nothing for a code whose own error text says more. `folder`: the instance's. */
+/** Undefined if the back end's own text says more. `folder` is the instance's folder. */
 export function launchErrorMessage(
   code: LaunchErrorCode | undefined,
   folder = '',

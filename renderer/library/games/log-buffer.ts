@@ -1,10 +1,10 @@
-/** Enough to find a place in the log: games repeat lines, but not so many in the same order. */
+/** Enough lines to recognise a place in the log, although games repeat single lines. */
 const COMPARED_LINES = 100;
 
-/** Stands before the id, with which others could play in the player's name until the game ends. */
+/** The text before the session id. Whoever has that id can play in the player's name. */
 const SESSION_ID_MARKER = '(Session ID is';
 
-/** For every log that is shown, copied or saved. */
+/** Hides the session id in a log, before the log is shown, copied or saved. */
 export function censorSessionId(lines: readonly string[]): string[] {
   return lines.map((line) => {
     const at = line.indexOf(SESSION_ID_MARKER);

@@ -15,7 +15,7 @@ export function countLogLevels(lines: readonly string[]): LogLevelCounts {
   return counts;
 }
 
-/** Only the levels as the game writes them, in capitals: an "error" in a chat isn't one. */
+/** Looks only for the game's own spelling, such as "ERROR": a chat may contain "error", too. */
 export function logLineColorClass(line: string): string {
   if (line.includes('ERROR') || line.includes('Exception')) return 'text-danger';
   if (line.includes('WARN')) return 'text-warning';

@@ -42,7 +42,7 @@ export function getGameTypeIcon(gameType: string): LucideIcon {
   return GAME_TYPE_OPTIONS.find(({ id }) => id === gameType)?.icon ?? Wrench;
 }
 
-/** Style classes of the type's icon, whose colours are too bright for the light theme. */
+/** Returns the style classes of a type's icon. They darken its bright colour in the light theme. */
 export function getGameTypeColor(gameType: string): string {
   const color = getGameType(gameType)?.badgeColor ?? 'text-zinc-400';
   return `light:brightness-70 light:saturate-150 ${color}`;

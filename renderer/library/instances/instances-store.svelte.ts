@@ -35,7 +35,7 @@ export class InstancesStore {
   #isFollowing = false;
   readonly #jumpList = new JumpList();
 
-  /** The order of lists: pinned ones first, then by the last time played, then by age. */
+  /** Pinned instances come first, then the last played, then the newest. */
   readonly sortedInstances: readonly InstanceRecord[] = $derived(
     [...this.#instances].sort(byLastPlayed).sort(comparePinned),
   );
@@ -50,7 +50,7 @@ export class InstancesStore {
 
   readonly #byId = $derived(new Map(this.#instances.map((instance) => [instance.id, instance])));
 
-  /** False until the list has arrived, also if it can't be loaded. */
+  /** False until the list has arrived. If it can't be loaded, this stays false. */
   get isLoaded(): boolean {
     return this.#isLoaded;
   }
@@ -68,7 +68,7 @@ export class InstancesStore {
     return this.#error;
   }
 
-  /** Of the last `create`. */
+  /** Why the last `create` failed, if the back end gave a code. */
   get errorCode(): VersionManagerErrorCode | null {
     return this.#errorCode;
   }
@@ -88,7 +88,7 @@ export class InstancesStore {
       if (this.#isFollowing) return;
       this.#isFollowing = true;
       api.instances.onStateChange(({ instances }) => this.#takeOver(instances));
-      // After a failed installation, an instance shows the version of before, which still works.
+      // If the newest version can't be installed, a default instance goes back to the older one.
       downloadsStore.onFailure(() => void this.#refreshResolvedVersions());
       // A new version may have come out while the launcher was open.
       window.addEventListener('focus', () => void this.#refreshResolvedVersions());
@@ -97,7 +97,7 @@ export class InstancesStore {
     }
   }
 
-  /** The back end goes on to install it. */
+  /** Returns before the back end has installed the game. */
   async create(wanted: CreateInstanceRequest): Promise<InstanceRecord | undefined> {
     this.#error = null;
     this.#errorCode = null;
@@ -136,7 +136,7 @@ export class InstancesStore {
     return this.#remove(() => api.instances.delete(id, deleteData), deleteFailureText);
   }
 
-  /** Makes a default instance as new. */
+  /** Deletes all files of a default instance and resets its settings. */
   async purge(id: string): Promise<boolean> {
     return this.#remove(() => api.instances.purge(id), purgeFailureText);
   }
@@ -150,7 +150,7 @@ export class InstancesStore {
     }
   }
 
-  /** The back end goes on to install the new version. */
+  /** Returns before the back end has installed the new version. */
   async changeVersion(
     id: string,
     versionEntry: VersionEntry | ModdedVersionEntry,
@@ -199,7 +199,7 @@ export class InstancesStore {
     }
   }
 
-  /** Null for other instances than the default ones, and while nobody knows. */
+  /** Null if the instance isn't a default one, or if its version is unknown. */
   async #askDefaultVersionId(id: string): Promise<string | null> {
     try {
       return await api.instances.getDefaultVersionId(id);
@@ -226,7 +226,7 @@ export class InstancesStore {
 
 export const instancesStore = new InstancesStore();
 
-/** What players can mend is told in their language; the rest is the back end's own text. */
+/** Returns a translated text if the player can solve the problem, else the back end's own text. */
 function failureText({ error, code }: { error: string; code?: VersionManagerErrorCode }): string {
   if (code === 'IO_ERROR') return m.install_fail_io();
   if (code === 'GAME_RUNNING') return m.install_fail_running();
@@ -242,7 +242,7 @@ export function gameVersionOf(instance: InstanceRecord): string {
   return instancesStore.resolvedVersions.get(instance.id) ?? instance.minecraftVersion;
 }
 
-/** As players read it: empty while only the stand-in of a default instance is known. */
+/** Like `gameVersionOf`, but empty instead of a default instance's stand-in. */
 export function shownGameVersion(instance: InstanceRecord): string {
   const version = gameVersionOf(instance);
   return isDefaultInstance(instance) && version === instance.type ? '' : version;
@@ -254,12 +254,11 @@ export function getDisplayVersionId(instance: InstanceRecord): string {
   return resolved || instance.versionId;
 }
 
-/** Sorts pinned instances to the top, and keeps the order that there was otherwise. */
+/** Sorts pinned instances to the top. Otherwise, the order stays as it was. */
 export function comparePinned(a: InstanceRecord, b: InstanceRecord): number {
   return Number(b.pinned ?? false) - Number(a.pinned ?? false);
 }
 
-/** Whether a version list, or a version's description, could not be fetched. */
 export function isVersionFetchErrorCode(code: string | null | undefined): boolean {
   return code === 'MANIFEST_FETCH_FAILED' || code === 'VERSION_JSON_FETCH_FAILED';
 }
@@ -274,7 +273,7 @@ function timeOf({ lastPlayed, createdAt }: InstanceRecord): number {
   return Date.parse(lastPlayed || createdAt) || 0;
 }
 
-/** So that the downloads show the name and the picture before the first report arrives. */
+/** Shows the instance's name and icon in the downloads before any progress is reported. */
 function nameDownloadOf({ id, name, icon }: InstanceRecord): void {
   void downloadsStore.nameStartedDownload(id, name, icon);
 }

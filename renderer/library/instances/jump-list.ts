@@ -5,14 +5,14 @@ import { api } from '../../base/api.ts';
 export class JumpList {
   #sent: string | undefined;
 
-  /** Sends only what differs from the last time: each picture may need a request. */
+  /** Sends the list only if it has changed, since each picture may need a request. */
   async sync(recent: readonly InstanceRecord[]): Promise<void> {
     if (api.app.platform !== 'win32') return;
     const signature = JSON.stringify(recent.map(({ id, name, icon }) => [id, name, icon]));
     if (signature === this.#sent) return;
     this.#sent = signature;
 
-    // Only Windows needs it, and with it come all the pictures.
+    // Imported only here: it brings all the built-in pictures, and only Windows needs it.
     const { instanceIconToPng } = await import('../../base/icons/instance-icon-png.ts');
     const items = await Promise.all(
       recent.map(async ({ id, name, icon }) => ({

@@ -6,7 +6,7 @@ import {
 class LibraryPrefsStore {
   #hideDefaultInstances = $state(loadHideDefaultInstances());
 
-  /** Lists leave out the latest release and the latest snapshot. */
+  /** Whether lists leave out the default instances "latest release" and "latest snapshot". */
   get hideDefaultInstances(): boolean {
     return this.#hideDefaultInstances;
   }

@@ -6,7 +6,7 @@ import { instancesStore } from './instances-store.svelte.ts';
 
 const opened = new Set<string>();
 
-/** The instance's own folder, or one in it, in the system's file manager. Tells of a failure. */
+/** Opens the instance's folder, or the one at `path` in it, in the file manager. Shows failures. */
 export async function openInstanceFolder(instanceId: string, path = ''): Promise<void> {
   opened.add(instanceId);
   const failed = (error: string) => {
@@ -27,7 +27,7 @@ export function wasFolderOpened(instanceId: string): boolean {
   return opened.has(instanceId);
 }
 
-/** What the back end answers of work in an instance's folder, in words for the player. */
+/** Turns the back end's error about an instance's folder into words for the player. */
 export function folderFailureText(instanceId: string, error: string): string {
   if (error !== 'folder_missing') return error;
   const folder = instancesStore.getById(instanceId)?.directory ?? '';

@@ -8,8 +8,8 @@ interface ShownFiles {
 }
 
 /**
- * Reads a tab's files anew when the player comes back to the window after opening their folder. Never
- * twice at once: many large worlds take their time. To be called in the tab's component.
+ * Reads a tab's files again when the player returns to the window after opening the instance's
+ * folder. Waits until an earlier reading has ended. Must be called in the tab's component.
  */
 export function readOnReturn(shown: () => ShownFiles): void {
   let isDue = $state(false);

@@ -5,8 +5,8 @@ import { m } from '../../messages/messages.ts';
 import { instancesStore } from './instances-store.svelte.ts';
 
 /**
- * Deletes an instance as the user has confirmed it; a default one only loses its files. Fails with
- * the text for the user.
+ * Deletes an instance, or only the files of a default instance. If that fails, throws an error
+ * whose message is meant for the user.
  */
 export async function removeInstance(
   instance: InstanceRecord,

@@ -29,7 +29,7 @@ export type ModdedVersions = ReadonlyMap<GameType, ModdedVersionData>;
 
 export interface AllVersionData {
   vanilla: VersionManifest;
-  /** Versions on this machine that the launcher didn't install, and that the game doesn't publish. */
+  /** Versions on this machine that are neither official nor installed by the launcher. */
   local: VersionEntry[];
   modded: ModdedVersions;
 }
@@ -39,7 +39,7 @@ export interface LoaderOption {
   name: string;
 }
 
-/** All that a picker of versions needs. A loader whose source is down spoils only its own list. */
+/** Fetches all version lists. A loader whose list can't be fetched is marked as `unavailable`. */
 export async function fetchAllVersionData(): Promise<AllVersionData> {
   const [vanilla, local, ...modded] = await Promise.all([
     api.versions.getVanilla(),
@@ -81,12 +81,12 @@ function groupModdedVersions({ supportedVersions, versions }: ModdedVersionList)
   };
 }
 
-/** The loaders that a picker can offer, before it knows a version of the game. */
+/** All loaders that can be picked, whatever versions of the game they support. */
 export const LOADER_OPTIONS: readonly LoaderOption[] = listNonLocalGameTypes().map(
   ({ id, name }) => ({ id, name }),
 );
 
-/** Loaders that share one button: each serves other versions of the game. */
+/** Loaders that share one button, because each is for different versions of the game. */
 const FABRIC_FAMILY: readonly GameType[] = fabricSlotGameTypes();
 
 export function isFabricFamily(gameType: GameType): boolean {
@@ -101,7 +101,7 @@ export function fabricFamilyMemberFor(
   return FABRIC_FAMILY.find((id) => supports(modded, id, minecraftVersion)) ?? 'fabric';
 }
 
-/** A loader whose list is missing stays on offer, so that the picker can say why. */
+/** A loader stays on offer even if its list can't be fetched: the picker then says so. */
 function isLoaderSelectable(
   gameType: GameType,
   modded: ModdedVersions,
@@ -114,7 +114,7 @@ function isLoaderSelectable(
   return !isHiddenUntilPicked(gameType);
 }
 
-/** The buttons of a picker. The selected loader stays among them whatever it supports. */
+/** Returns the loaders to show as buttons: those that fit the version, and the selected one. */
 export function loaderButtonsFor(
   options: readonly LoaderOption[],
   modded: ModdedVersions,

@@ -34,7 +34,7 @@ export function visibleInstances(
     .sort(comparePinned);
 }
 
-/** Those never played come last. */
+/** Returns 0 for an instance that was never played, so that it comes last. */
 function timeOf({ lastPlayed }: InstanceRecord): number {
   return (lastPlayed && Date.parse(lastPlayed)) || 0;
 }

@@ -38,7 +38,7 @@ export class VersionChoice {
   #loader = $state<GameType>('vanilla');
   #loaderVersionId = $state('');
 
-  /** Lists snapshots, old versions and those that only lie on this machine, too. */
+  /** If true, the user can also choose snapshots, old versions and local ones. */
   showAll = $state(false);
 
   readonly #localEntry = $derived(
@@ -130,7 +130,7 @@ export class VersionChoice {
     return loaderButtonsFor(LOADER_OPTIONS, this.#modded, this.#minecraftVersion, this.#loader);
   }
 
-  /** Of the chosen loader, the versions could not be fetched. */
+  /** The versions of the chosen loader could not be fetched. */
   get isLoaderUnavailable(): boolean {
     return this.#modded.get(this.#loader)?.unavailable ?? false;
   }
@@ -145,12 +145,12 @@ export class VersionChoice {
     );
   }
 
-  /** Empty until there is one. Without a choice of the user's it is the recommended or first one. */
+  /** The user's choice, or else the recommended or first version. Empty if there is none. */
   get loaderVersionId(): string {
     return this.#loaderVersionId || (this.#loaderEntry?.id ?? '');
   }
 
-  /** Begins anew, with nothing loaded. */
+  /** Also drops the loaded lists: call `load` afterwards. */
   reset({ minecraftVersion = '', loader = 'vanilla', loaderVersionId = '' }: Chosen = {}): void {
     this.#loads++;
     this.#data = undefined;
@@ -177,14 +177,14 @@ export class VersionChoice {
     this.#isLoading = false;
   }
 
-  /** While its list is missing, a loader counts as fitting. */
+  /** Also returns true while the loader's list of versions is missing. */
   supports(loader: GameType, minecraftVersion = this.#minecraftVersion): boolean {
     const data = this.#modded.get(loader);
     if (loader === 'vanilla' || !minecraftVersion || !data || data.unavailable) return true;
     return data.supportedVersions.includes(minecraftVersion);
   }
 
-  /** Keeps the loader where it can. */
+  /** Keeps the loader, or takes one that shares its button. If neither fits, chooses vanilla. */
   chooseVersion(id: string): void {
     this.#minecraftVersion = id;
     this.#loaderVersionId = '';
