@@ -5,21 +5,21 @@ import { isStored } from './stored-change.ts';
 
 type TextOption = Exclude<keyof DefaultLaunchOptions, 'jvmArgs'>;
 
-/** The options for instances that have none of their own, while the user edits them. */
+/** The default launch options, as the settings page edits them. Instances can have their own. */
 export class DefaultOptions {
   readonly jvmArgs = new JvmArgList((args) => {
     this.#store({ jvmArgs: args.length > 0 ? args.map((arg) => arg.trim()) : undefined });
   });
   #texts = $state.raw<Partial<Record<TextOption, string>>>({});
   #isLoaded = $state(false);
-  /** The launcher itself wraps the game, so that the user's command can't. */
+  /** True if the launcher uses its own wrapper: the user's wrapper command is then ignored. */
   #isWrapperLocked = $state(false);
 
   constructor() {
     void this.#load();
   }
 
-  /** True once the options were read, or could not be. */
+  /** True once reading the options has succeeded or failed. */
   get isLoaded(): boolean {
     return this.#isLoaded;
   }
@@ -39,7 +39,7 @@ export class DefaultOptions {
     this.#store({ [option]: text.trim() ? stored : undefined });
   }
 
-  /** Only what was changed, so that fields that could not be read stay as they are stored. */
+  /** Stores only the changed option: others that could not be read must not be overwritten. */
   #store(defaultOptions: { [Key in keyof DefaultLaunchOptions]: DefaultLaunchOptions[Key] }): void {
     void isStored(api.settings.set({ defaultOptions }));
   }

@@ -3,7 +3,7 @@ import type { AppSettings } from '../../bridge/records/settings.ts';
 import { api } from '../base/api.ts';
 import { isStored } from './stored-change.ts';
 
-/** Shown until the settings have arrived. What the player must have agreed to is off. */
+/** Shown until the settings are loaded. Analytics are off: the player may not have allowed them. */
 const AT_FIRST: AppSettings = {
   ...defaultSettings(api.app.platform),
   preferDedicatedGpu: false,
@@ -15,7 +15,7 @@ export type SwitchKey = {
   [Key in keyof AppSettings]: AppSettings[Key] extends boolean ? Key : never;
 }[keyof AppSettings];
 
-/** The launcher's settings, for one visit of a page that changes them. */
+/** The launcher's settings, as one settings page shows and changes them. */
 export class LauncherSettings {
   #values = $state.raw(AT_FIRST);
   readonly #ready = this.#load();
@@ -28,7 +28,7 @@ export class LauncherSettings {
     return this.#values[key];
   }
 
-  /** Shows the change at once, and takes it back if it can't be stored. Returns whether it was stored. */
+  /** Shows the change at once. If it can't be stored, takes it back and returns false. */
   async set(change: Partial<AppSettings>): Promise<boolean> {
     await this.#ready;
     const before = Object.fromEntries(

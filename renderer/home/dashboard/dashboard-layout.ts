@@ -12,7 +12,7 @@ const DASHBOARD_BLOCK_IDS = [
 
 export type DashboardBlockId = (typeof DASHBOARD_BLOCK_IDS)[number];
 
-/** Arrangements of the dashboard that the maker's document can name. */
+/** Arrangements of the dashboard that the remote configuration can choose by name. */
 export const DASHBOARD_PRESETS = {
   default: ['greeting', 'quickPlay', 'event', 'modpacks', 'serversAndStats'],
   news: ['greeting', 'quickPlay', 'serversAndStats', 'news'],

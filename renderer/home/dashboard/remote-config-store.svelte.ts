@@ -11,7 +11,7 @@ import {
 
 const FALLBACK_VARIANT: DashboardVariant = 'news-modpacks';
 
-/** How the maker arranges the dashboard now. Whatever its document lacks has a default. */
+/** The dashboard's configuration, fetched from the web. Whatever it lacks has a default. */
 export class RemoteConfigStore {
   readonly #document = createAsyncResource({
     name: 'remoteConfig',
@@ -29,7 +29,7 @@ export class RemoteConfigStore {
     ];
   });
 
-  /** Undefined: the launcher shows its usual news. */
+  /** If this is undefined, the launcher shows its usual news. */
   get newsUrl(): string | undefined {
     return textOf(this.#config.newsUrl);
   }

@@ -1,12 +1,12 @@
 import emberWeekBanner from '../../../resources/event-banners/ember-week.png?url';
 import type { DetailType, PageId } from '../../base/routing/navigation-store.svelte.ts';
 
-/** Something that happens for a while, such as a contest on a server. Its texts are shown as given. */
+/** A temporary event, such as a contest on a server. Its texts aren't translated. */
 export interface DashboardEvent {
   id: string;
   kind: string;
   theme: string;
-  /** Of several events the one with the highest is shown. */
+  /** If several events take place, the one with the highest priority is shown. */
   priority: number;
   /** False hides it, whatever its dates. */
   active: boolean;
@@ -21,7 +21,7 @@ export interface DashboardEvent {
   /** The event's server, whose icon in the server list is also the event's picture. */
   serverAddress?: string;
   bannerUrl?: string;
-  /** In place of a server's icon. */
+  /** The event's picture if there is no server icon. */
   imageUrl?: string;
   /** The first is the main one. */
   actions?: readonly DashboardEventAction[];
@@ -60,7 +60,6 @@ export const DASHBOARD_EVENTS: readonly DashboardEvent[] = [
   },
 ];
 
-/** The most important one now. */
 export function currentEvent(
   events: readonly DashboardEvent[],
   now: number,
@@ -70,7 +69,7 @@ export function currentEvent(
     .toSorted((a, b) => b.priority - a.priority)[0];
 }
 
-/** A date that can't be read doesn't count. */
+/** Ignores a start or an end that is missing or can't be read. */
 function isDashboardEventActive(
   { active, startsAt, endsAt }: DashboardEvent,
   now: number,
@@ -78,12 +77,12 @@ function isDashboardEventActive(
   return active && !(now < timeOf(startsAt)) && !(now > timeOf(endsAt));
 }
 
-/** In milliseconds; not a number for an event without an end. */
+/** Returns milliseconds, or NaN for an event without an end. */
 export function timeLeft({ endsAt }: DashboardEvent, now: number): number {
   return timeOf(endsAt) - now;
 }
 
-/** "100:02:03" */
+/** Returns hours, minutes and seconds, such as "100:02:03". */
 export function formatCountdown(milliseconds: number): string {
   const seconds = Math.floor(milliseconds / 1000);
   return [seconds / 3600, (seconds / 60) % 60, seconds % 60]

@@ -3,7 +3,7 @@ import { messageByKey } from '../../messages/messages.ts';
 export type DayPeriod =
   'early' | 'morning' | 'midday' | 'afternoon' | 'evening' | 'primetime' | 'night';
 
-/** From which hour on each part of the day lasts, and how many greetings it has. */
+/** The hour at which each part of the day begins, and the number of its greetings. */
 const PERIODS: readonly { from: number; period: DayPeriod; greetings: number }[] = [
   { from: 23, period: 'night', greetings: 10 },
   { from: 20, period: 'primetime', greetings: 8 },
@@ -17,12 +17,12 @@ const PERIODS: readonly { from: number; period: DayPeriod; greetings: number }[]
 
 const SUBTITLES = 2;
 
-/** From Sunday on. */
+/** In the order of `Date.getDay()`. */
 const WEEKDAYS = ['sun', 'mon', 'tue', 'wed', 'thu', 'fri', 'sat'] as const;
 
 /**
- * What the dashboard says to its player, who is named after the greeting. It changes with the part
- * of the day and from day to day, but not when the dashboard is only opened again.
+ * Returns the greeting (without the player's name) and the line below it. Both depend only on the
+ * day and the part of the day: opening the dashboard again doesn't change them.
  */
 export function dailyGreeting(now: Date): { greeting: string; subtitle: string } {
   const { period, greetings } = PERIODS.find(({ from }) => now.getHours() >= from)!;
@@ -40,7 +40,7 @@ export function dailyGreeting(now: Date): { greeting: string; subtitle: string }
   };
 }
 
-/** By the 32-bit FNV-1a hash of the text. */
+/** Returns an index below `count`, made from the 32-bit FNV-1a hash of the text. */
 function hashToIndex(text: string, count: number): number {
   let hash = 0x811c9dc5;
   for (let at = 0; at < text.length; at++) {

@@ -20,13 +20,13 @@ export interface ImportGrouping {
   singles: ImportItem[];
 }
 
-/** With names as players know them. */
+/** Returns the items, with translated names for "latest-release" and "latest-snapshot". */
 export async function listImportItems(source: ImportSourceId, folder: string): Promise<ImportList> {
   const list = await api.instances.launcherImport.list(source, folder);
   return { ...list, items: list.items.map((item) => ({ ...item, name: shownName(item.name) })) };
 }
 
-/** Measures the folder and what each of the items that share it would bring. */
+/** Measures what an import copies for each item that uses the other launcher's default folder. */
 export function analyzeSharing(
   folder: string,
   items: readonly ImportItem[],
@@ -59,17 +59,17 @@ export function groupImportItems(items: readonly ImportItem[]): ImportGrouping {
   };
 }
 
-/** Equal for items that play in the same folder. */
+/** Returns the same key for items that play in the same folder. */
 export function folderKeyOf({ id, gameDirKey, sharesGameDir }: ImportItem): string {
   return gameDirKey ?? (sharesGameDir ? ':root:' : `:own:${id}`);
 }
 
-/** The last part of a path of any system. */
+/** Returns the last part of a Windows, macOS or Linux path. */
 export function folderName(dir: string): string {
   return dir.split(/[/\\]/).findLast((part) => part !== '') ?? dir;
 }
 
-/** Those without a readable time keep their place. */
+/** Items whose time is missing or can't be read keep their place. */
 function lastUsedFirst(a: ImportItem, b: ImportItem): number {
   return Date.parse(b.lastUsed ?? '') - Date.parse(a.lastUsed ?? '') || 0;
 }

@@ -12,7 +12,7 @@ const TEXTS: Readonly<Record<ImportReason, () => string>> = {
   'unknown-loader': m.import_common_reason_unknown_loader,
 };
 
-/** Why something can't be imported. */
+/** Returns a general text if the reason is missing or unknown. */
 export function importReasonText(reason: ImportReason | undefined): string {
   return ((reason && TEXTS[reason]) ?? m.import_common_not_importable)();
 }

@@ -11,23 +11,22 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { importReasonText } from './import-reason-text.ts';
 import { launcherImportStore } from './launcher-import-store.svelte.ts';
 
-/** How far an item is when the phase begins. */
+/** The share of an item's import that is done when each phase begins. */
 const PHASE_WEIGHTS: Record<ImportPhase, number> = {
   version: 0.15,
   gamedata: 0.55,
   finalizing: 0.9,
 };
 
-/** What has become of the selections. */
 export interface ImportOutcome {
-  /** By their names. */
+  /** The names of the selections that were imported. */
   imported: string[];
   importedIds: ReadonlySet<string>;
-  /** One line for each that failed. */
+  /** One line of text for each selection that failed. */
   failures: string[];
 }
 
-/** An import under way, as a screen follows it. */
+/** Runs an import, and tells the screen how far it is. */
 export class ImportRun {
   #isRunning = $state(false);
   #progress = $state.raw<ImportProgress>();
@@ -36,17 +35,16 @@ export class ImportRun {
     return this.#isRunning;
   }
 
-  /** Nothing until the first step is reported. */
+  /** Undefined until the first step is reported. */
   get progress(): ImportProgress | undefined {
     return this.#progress;
   }
 
-  /** 0 to 100. */
   get percentage(): number {
     return this.#progress ? importPercentage(this.#progress) : 0;
   }
 
-  /** Fails only if the import as a whole does. Single failures are in the outcome. */
+  /** Throws only if the whole import fails. If single profiles fail, the outcome lists them. */
   async start(
     source: ImportSourceId,
     folder: string,

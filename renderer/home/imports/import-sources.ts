@@ -8,13 +8,13 @@ import {
 } from '../../base/icons/brand-marks.ts';
 import { m } from '../../messages/messages.ts';
 
-/** What the screens say of a launcher. */
+/** The texts and the icon of a launcher from which the player can import. */
 export interface ImportSourceDescriptor {
   name: () => string;
   /** SVG markup. */
   icon: string;
   beta?: boolean;
-  /** Its profiles may share a game folder, and the player decides which one takes its files. */
+  /** Whether profiles can share a game folder. If some do, the player chooses which to import. */
   mergeFlow?: boolean;
   title: () => string;
   subtitle: () => string;
@@ -98,7 +98,7 @@ export const IMPORT_SOURCE_DESCRIPTORS: Readonly<Record<ImportSourceId, ImportSo
   },
 };
 
-/** The launchers that the player can choose; only the welcome imports from "tarnwick3". */
+/** "tarnwick3", this launcher's previous version, is only offered on the welcome screens. */
 export const OFFERED_SOURCES: readonly ImportSourceId[] = [
   'official',
   'curseforge',

@@ -1,6 +1,6 @@
 import type { ImportSourceId } from '../../../bridge/records/launcher-import.ts';
 
-/** Opens the dialog that brings instances from other launchers, and tells its listeners of them. */
+/** Opens the dialog that imports from other launchers, and tells listeners of new instances. */
 class LauncherImportStore {
   #isOpen = $state(false);
   #presetSource = $state<ImportSourceId | null>(null);
@@ -10,7 +10,7 @@ class LauncherImportStore {
     return this.#isOpen;
   }
 
-  /** The launcher to import from; null: the dialog first asks for it. */
+  /** The launcher to import from. If it is null, the dialog asks for one first. */
   get presetSource(): ImportSourceId | null {
     return this.#presetSource;
   }
@@ -24,7 +24,7 @@ class LauncherImportStore {
     this.#isOpen = false;
   }
 
-  /** Calls back with the number of new instances. Returns the function that ends it. */
+  /** Calls back with the number of new instances. Returns the function that stops listening. */
   onImported(listener: (count: number) => void): () => void {
     this.#listeners.add(listener);
     return () => void this.#listeners.delete(listener);

@@ -22,7 +22,7 @@ import { launcherImportStore } from './launcher-import-store.svelte.ts';
 export type ImportStep =
   'select' | 'loading' | 'list' | 'analyzing' | 'merge' | 'importing' | 'error';
 
-/** The way through the dialog, from the choice of a launcher to the new instances. */
+/** The state of the import dialog, from the choice of a launcher to the new instances. */
 export class LauncherImport {
   #step = $state<ImportStep>('select');
   #sourceId = $state<ImportSourceId>();
@@ -37,7 +37,7 @@ export class LauncherImport {
   #asked = 0;
 
   readonly run = new ImportRun();
-  /** Every profile of every group becomes an instance. */
+  /** Whether profiles that share a folder each become an instance. */
   separate = $state(false);
 
   readonly #wanted = $derived(
@@ -230,7 +230,7 @@ export class LauncherImport {
   }
 }
 
-/** By item id, a free name for each new instance. */
+/** Returns a free name for each new instance, by item id. */
 function freeNames(items: readonly ImportItem[]): Map<string, string> {
   const taken = instancesStore.instances.map(({ name }) => ({ name }));
   const names = new Map<string, string>();

@@ -9,12 +9,12 @@ export interface NewsItem {
   id: string;
   title: string;
   excerpt: string;
-  /** As the feed gives it. */
+  /** The date as the feed writes it. It must be formatted before it is shown. */
   date: string;
   category: string;
   tag?: string;
   thumbnail?: string;
-  /** Of the whole article. */
+  /** The address of the whole article. */
   url?: string;
 }
 
@@ -32,7 +32,7 @@ class NewsStore {
       return uniqueBy(whole.map(toNewsItem), ({ id }) => id);
     },
   });
-  /** Of the last request; null before the first one. */
+  /** The `newsUrl` of the last request; null before the first one. */
   #address: string | undefined | null = null;
 
   constructor() {
@@ -62,7 +62,7 @@ class NewsStore {
     return this.#feed.error;
   }
 
-  /** False where this program knows no service that has news. */
+  /** False once a request has shown that this build has no address for the news service. */
   get hasService(): boolean {
     return this.#feed.hasService;
   }

@@ -3,11 +3,11 @@ import { toDate } from '../../base/formats/dates.ts';
 import { formatSecondsAsMinutes } from '../../base/formats/numbers.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Weeks that differ by less count as equal. */
+/** Two play times that differ by less than this count as equal. */
 const FLAT_SECONDS = 60;
 const MAX_PERCENT = 999;
 
-/** From Sunday on. */
+/** In the order of `Date.getDay()`. */
 const WEEKDAYS = [
   m.dashboard_weekday_sun,
   m.dashboard_weekday_mon,
@@ -22,25 +22,25 @@ interface DayFigures {
   /** Empty while no summary has arrived. */
   label: string;
   seconds: number;
-  /** The first of the longest days. */
+  /** Whether this day has the most play time. Of several equal days, only the first. */
   isPeak: boolean;
-  /** Of the longest day's time, in percent. */
+  /** The day's play time in percent of the longest day's. */
   share: number;
 }
 
 interface PlaytimeFigures {
   days: DayFigures[];
   total: number;
-  /** Compared with the days before; undefined if there is nothing to compare, or no difference. */
+  /** How `total` compares with the days before. Undefined if both are about equal or one is 0. */
   change?: { isMore: boolean; percent: number };
   subtitle: string;
   daysPlayed: number;
   averageSession: number;
-  /** Nothing was played. False while no summary has arrived. */
+  /** Whether nothing was played. False while no summary has arrived. */
   isEmpty: boolean;
 }
 
-/** What the chart says of the last days. Times are in seconds. */
+/** Returns what the chart shows about the last days. Times are in seconds. */
 export function playtimeFigures({
   daily,
   chartDays,

@@ -37,7 +37,7 @@ class PlaytimeStore {
     }
   }
 
-  /** Shown at once; a change that can't be stored is taken back, and fails for the caller. */
+  /** Changes `disabled` at once. If the setting can't be stored, changes it back and throws. */
   async setDisabled(disabled: boolean): Promise<void> {
     this.#disabled = disabled;
     try {

@@ -8,12 +8,12 @@ export function quickplayEntryKey({ type, id, javaInstance }: QuickplayEntry): s
   return `${type}:${id}:${javaInstance?.configId ?? 'default'}`;
 }
 
-/** The instance that it is played in. */
+/** An entry that names no instance is played in the latest release. */
 export function instanceIdOf({ javaInstance }: QuickplayEntry): string {
   return javaInstance?.configId ?? LATEST_RELEASE_ID;
 }
 
-/** The others take the room that the pinned ones leave. */
+/** Returns all pinned entries, and as many recent ones as the bar still has room for. */
 export function shownEntries(entries: readonly QuickplayEntry[]): {
   pinned: QuickplayEntry[];
   recent: QuickplayEntry[];

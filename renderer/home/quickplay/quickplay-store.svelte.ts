@@ -12,7 +12,7 @@ export class QuickplayStore {
   #shouldAnimate = $state(false);
   /** The account whose entries are shown or being loaded; undefined before the first. */
   #accountId: string | null | undefined;
-  /** Counts the changes of the account: answers to requests from before are dropped. */
+  /** Grows with each change of account, so that late answers for an earlier account are dropped. */
   #lastChange = 0;
   #isSubscribed = false;
 
@@ -20,7 +20,7 @@ export class QuickplayStore {
     return this.#entries;
   }
 
-  /** The bar is to slide in or away: another player's entries come or go. */
+  /** Whether the bar should slide in or away: when the account changes, but not on updates. */
   get shouldAnimate(): boolean {
     return this.#shouldAnimate;
   }
@@ -29,7 +29,7 @@ export class QuickplayStore {
     this.#shouldAnimate = false;
   }
 
-  /** Null: no account is active. Does nothing if the account is still the same. */
+  /** Shows the account's entries, or none for null. Does nothing if the account is the same. */
   showAccount(accountId: string | null): Promise<void> {
     return untrack(() => this.#showAccount(accountId));
   }
@@ -58,7 +58,7 @@ export class QuickplayStore {
     this.#entries = entries;
   }
 
-  /** To be called before the first request, so that no update is missed after its answer. */
+  /** Must be called before the first request: otherwise an update could be missed. */
   #followUpdates(): void {
     if (this.#isSubscribed) return;
     this.#isSubscribed = true;

@@ -7,7 +7,7 @@ import { serverRecordAddress } from './server-address.ts';
 export class AddressCopy {
   readonly #mark = new CopyMark();
 
-  /** For a moment after the copy. */
+  /** Returns true for a moment after the address was copied. */
   isCopied(server: ServerEntry): boolean {
     return this.#mark.isCopied(serverRecordAddress(server));
   }

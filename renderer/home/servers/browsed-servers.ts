@@ -10,7 +10,7 @@ const ORDERS: Record<ServerSort, (a: ListedServer, b: ListedServer) => number> =
   players: (a, b) => b.players.online - a.players.online,
 };
 
-/** What the player looks for, in the order that was asked for. */
+/** Returns the servers that match the search and the filters, in the chosen order. */
 export function browsedServers(
   servers: readonly ListedServer[],
   filters: ServerFiltersStore,
@@ -26,7 +26,7 @@ export function browsedServers(
     .sort(ORDERS[filters.sortBy]);
 }
 
-/** The tags that most servers have, with their numbers. */
+/** Returns the most common tags, each with the number of servers that have it. */
 export function commonTags(
   servers: readonly ListedServer[],
   limit: number,
@@ -41,7 +41,7 @@ export function commonTags(
     .slice(0, limit);
 }
 
-/** Of a copied address, such as "https://play.example.org:25565/", only the host. */
+/** Reduces a copied address, such as "https://play.example.org:25565/", to its host. */
 function hostOf(query: string): string {
   return query.replace(/^https?:\/\//, '').replace(/(?<=\.\w+)[:/]\S*$/, '');
 }

@@ -14,7 +14,7 @@ export type ServerModpackFailure = Exclude<ServerModpackResult['reason'], null>;
 
 /** Joins a server with an instance that the user chooses, or installs its modpack first. */
 export class JoinServerDialogStore {
-  /** A new object for each opening: by it, late answers see whether their dialog is still open. */
+  /** Checked after each request: if it has changed, the dialog was closed or opened anew. */
   #opening = $state.raw<{ readonly server: ServerEntry }>();
 
   /** Instances of the server's own modpack. */
@@ -64,8 +64,8 @@ export class JoinServerDialogStore {
   }
 
   /**
-   * The dialog closes once the game has started. If the game must be installed first, the library
-   * shows how far that is, and the game joins afterwards. Failures are shown by `gameStore`.
+   * Starts the game and joins the server, then closes the dialog. If the game must be installed
+   * first, the library opens and shows the progress. Failures are shown by `gameStore`.
    */
   async join(instanceId: string): Promise<void> {
     const opening = this.#opening;
@@ -78,7 +78,7 @@ export class JoinServerDialogStore {
     };
     const hasStarted = await gameStore.launchQuickplay(
       instanceId,
-      // The server's own pack is listed a moment after its installation has begun.
+      // A modpack whose installation has just begun isn't in the list of instances yet.
       instancesStore.getById(instanceId)?.name ?? server.modpack?.name ?? server.name,
       { type: 'multiplayer', identifier: serverRecordAddress(server), name: server.name },
       { onInstall: () => void (closeThis() && navigateTo('library')) },
@@ -86,7 +86,7 @@ export class JoinServerDialogStore {
     if (hasStarted) closeThis();
   }
 
-  /** Returns why the modpack can't be installed. Otherwise the game joins once it is. */
+  /** Returns the reason if the modpack can't be installed. Otherwise the game joins afterwards. */
   async installAndJoin(): Promise<ServerModpackFailure | undefined> {
     const opening = this.#opening;
     const modpack = opening?.server.modpack;

@@ -1,7 +1,7 @@
 import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { DEFAULT_SERVER_PORT } from '../../../bridge/server-port.ts';
 
-/** The usual port is left out, as players write addresses. */
+/** Leaves out the default port, as players do. */
 function formatServerAddress(address: string, port?: number): string {
   return port && port !== DEFAULT_SERVER_PORT ? `${address}:${port}` : address;
 }

@@ -8,7 +8,7 @@ import {
 } from '../../base/network/async-resource.svelte.ts';
 import { readServerDetail } from './server-documents.ts';
 
-/** What Olvero knows of single servers beyond its list. */
+/** Servers' descriptions, links and other details that Olvero's server list doesn't contain. */
 class ServerDetailStore {
   readonly #details = new SvelteMap<number, AsyncResource<ServerDetail>>();
 
@@ -22,7 +22,6 @@ class ServerDetailStore {
     return this.#details.get(serverId)?.data ?? undefined;
   }
 
-  /** Whether the data has come, or failed to. */
   isSettled(serverId: number): boolean {
     const detail = this.#details.get(serverId);
     return detail !== undefined && (detail.data !== null || detail.error !== null);

@@ -2,7 +2,7 @@ import type { ServerEntry } from '../../../bridge/records/servers.ts';
 import { compareVersionStrings } from '../../../bridge/version-compare.ts';
 import { capitalizeWords, underscoresToSpaces } from '../../base/formats/texts.ts';
 
-/** The list gives this rank, or a later one, to servers that have none. */
+/** In the server list, a `ranking` of this number or more means that the server has no rank. */
 export const UNRANKED = 99_999;
 
 type VersionRange = ServerEntry['version'];
@@ -16,7 +16,7 @@ export function versionRangeText({ min, max }: VersionRange): string {
   return min === max ? min : `${min} - ${max}`;
 }
 
-/** Its place in the service's ranking, from 1. */
+/** Returns the server's place in the ranking, from 1; undefined if it has none. */
 export function rankOf({ ranking }: ServerEntry): number | undefined {
   return ranking >= 1 && ranking < UNRANKED ? ranking : undefined;
 }

@@ -5,11 +5,11 @@ import type { ListedServer } from './servers-store.svelte.ts';
 export type ServerSort = 'position' | 'favorites' | 'name' | 'players';
 export type AccountFilter = 'all' | 'premium' | 'offline';
 
-/** What the server browser looks for, until the program ends. */
+/** The search, order and filters of the server browser. They are kept until the program ends. */
 export class ServerFiltersStore {
   searchQuery = $state('');
   sortBy = $state<ServerSort>('position');
-  /** A server needs one of them. */
+  /** A server needs at least one of these tags. */
   selectedTags = $state.raw<readonly string[]>([]);
   /** A region's id, or "all". */
   regionFilter = $state('all');
@@ -24,7 +24,7 @@ export class ServerFiltersStore {
     this.accountFilterOverride ?? (authStore.activeAccount?.type === 'offline' ? 'offline' : 'all'),
   );
 
-  /** Without the search. */
+  /** The search text doesn't count as a filter here. */
   readonly activeSidebarFilterCount: number = $derived(
     this.selectedTags.length +
       [

@@ -11,13 +11,13 @@ export interface ListedServer extends ServerEntry {
   isFavorite: boolean;
 }
 
-/** The public servers that Olvero lists, and which of them the player likes. */
+/** The public servers that Olvero lists, and the player's favourites. */
 export class ServersStore {
   readonly #list = createAsyncResource({
     name: 'servers',
     fetch: async () => readServerList(await api.servers.fetch()),
   });
-  /** Also of servers that are gone from the list: they may come back. */
+  /** Includes servers that are no longer on the list: they may come back. */
   readonly #favorites = new SvelteSet(loadFavorites());
 
   /** In the service's order; empty until the list has been loaded. */
@@ -28,7 +28,7 @@ export class ServersStore {
     })),
   );
 
-  /** As the service counts them. */
+  /** The service's own count; 0 until the list has been loaded. */
   get totalPlayers(): number {
     return this.#list.data?.total_players ?? 0;
   }
@@ -45,7 +45,7 @@ export class ServersStore {
     return this.#list.error;
   }
 
-  /** False where this program knows no service that lists servers. */
+  /** False after a request failed because this build has no address for the server list. */
   get hasService(): boolean {
     return this.#list.hasService;
   }

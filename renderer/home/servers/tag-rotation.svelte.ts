@@ -3,7 +3,7 @@ import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 
 const STEP_MS = 5000;
 
-/** Each step shows the next tag of the servers in a block. Create it in the block. */
+/** Counts up every few seconds, so that servers show their next tag. Create it in a component. */
 export class TagRotation {
   #steps = $state(0);
 

@@ -5,7 +5,7 @@ import { launcherImportStore } from '../imports/launcher-import-store.svelte.ts'
 
 export type WelcomeCategory = 'saves' | 'mods' | 'resourcepacks' | 'shaderpacks';
 
-/** What the folder of the previous major version holds. */
+/** What the folder of this launcher's previous major version holds. */
 export interface WelcomeManifest {
   profileCount: number;
   /** At most three. */
@@ -17,7 +17,7 @@ export interface WelcomeManifest {
 const CATEGORIES: readonly WelcomeCategory[] = ['saves', 'mods', 'resourcepacks', 'shaderpacks'];
 const SHOWN_ICONS = 3;
 
-/** Whether the first start offers to take over the data of the previous major version. */
+/** The state of the welcome screen, which offers to import the previous major version's data. */
 export class WelcomeImportStore {
   #resolved = $state(false);
   #shouldShow = $state(false);
@@ -35,7 +35,7 @@ export class WelcomeImportStore {
   #staying = $state.raw<readonly ImportItem[]>([]);
   #broughtFolders = $state.raw<ReadonlySet<string>>(new Set());
 
-  /** It is known whether the welcome is shown: the start may go on. */
+  /** True once it is known if the welcome screen is shown. Until then the splash screen stays. */
   get resolved(): boolean {
     return this.#resolved;
   }
@@ -52,12 +52,12 @@ export class WelcomeImportStore {
     return this.#manifest;
   }
 
-  /** Nothing is known of the folder, or nothing there can be imported. */
+  /** True if the folder could not be read, or holds nothing that can be imported. */
   get manifestEmpty(): boolean {
     return this.#manifestEmpty;
   }
 
-  /** Those that can be imported. */
+  /** Leaves out profiles that can't be imported. */
   get profiles(): readonly ImportItem[] {
     return this.#profiles;
   }
@@ -70,7 +70,7 @@ export class WelcomeImportStore {
     return this.#importedCount;
   }
 
-  /** Names of profiles whose worlds were not imported, not even with another profile's folder. */
+  /** Names of profiles whose worlds were not imported. */
   get leftBehind(): string[] {
     return this.#staying
       .filter((item) => !this.#broughtFolders.has(folderKeyOf(item)))
@@ -89,14 +89,14 @@ export class WelcomeImportStore {
       if (found) this.#offer(dir);
       else await this.#markCompleted();
     } catch (error) {
-      // The next start asks again.
+      // The launcher checks again at its next start.
       console.warn('Whether there is something to bring across is unknown:', error);
     } finally {
       this.#resolved = true;
     }
   }
 
-  /** The player goes on to the login. */
+  /** Closes the welcome screen for good. */
   complete(): void {
     this.#shouldShow = false;
     this.#finishInBackground();
@@ -138,7 +138,7 @@ export class WelcomeImportStore {
     }
   }
 
-  /** Leaves out profiles of the shared folder if it holds no worlds: many were never played. */
+  /** Sets `#staying`. Profiles that use the shared folder are left out if it holds no worlds. */
   async #findStaying(
     dir: string,
     items: readonly ImportItem[],

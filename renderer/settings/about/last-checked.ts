@@ -7,7 +7,7 @@ const MINUTE_MS = 60_000;
 /** The time of the last successful check for updates, in words; empty for 0. */
 export function formatLastChecked(time: number, now = relativeTimeClock.now): string {
   if (!time) return '';
-  // The clock was set back since.
+  // The clock was set back after the check.
   if (time > now) return new Date(time).toLocaleString(localeStore.current);
   const minutes = Math.floor((now - time) / MINUTE_MS);
   if (minutes < 1) return m.settings_about_just_now();

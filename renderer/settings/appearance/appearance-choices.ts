@@ -4,13 +4,13 @@ import { findMessage } from '../../messages/messages.ts';
 
 interface ModeChoice {
   id: ColorMode;
-  /** Where the catalog has no "settings_theme_<id>". */
+  /** In English. The page shows the message "settings_theme_<id>" instead. */
   name: string;
 }
 
 interface ColorThemeChoice {
   id: ColorThemeId;
-  /** Where the catalog has no "settings_color_<id>"; that of "tarnwk" is "settings_color_classic". */
+  /** Shown if the message for the theme, such as "settings_color_nether", is missing. */
   name: string;
   /** The ends of the swatch's gradient. */
   preview: { from: string; to: string };
@@ -37,7 +37,7 @@ export const COLOR_THEME_CHOICES: readonly ColorThemeChoice[] = [
   { id: 'modern', name: 'Modern', preview: { from: '#7c3aed', to: '#db2777' } },
 ];
 
-/** What the colour theme is called; empty for one that nobody knows. */
+/** Returns the name of a colour theme, or an empty text for an unknown id. */
 export function colorThemeName(id: string): string {
   const choice = COLOR_THEME_CHOICES.find((theme) => theme.id === id);
   const key = `settings_color_${id === 'tarnwk' ? 'classic' : id}`;

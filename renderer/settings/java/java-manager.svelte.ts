@@ -6,7 +6,7 @@ import { javaMajorVersion } from '../../instance/settings/java/java-names.ts';
 import { javaVersionOf } from '../../instance/settings/java/java-version.ts';
 import { JavaRuntimeRow, type FoundComponent } from './java-runtime-row.svelte.ts';
 
-/** The Java runtimes that the launcher brings, and where each comes from. */
+/** The launcher's own Java runtimes, and the sources to install them from. */
 export class JavaManager {
   #rows = $state.raw<readonly JavaRuntimeRow[]>([]);
   #isLoading = $state(true);
@@ -23,7 +23,7 @@ export class JavaManager {
     return this.#isLoading;
   }
 
-  /** Why there is no list. */
+  /** Why the runtimes could not be listed. */
   get error(): string | undefined {
     return this.#error;
   }
@@ -70,7 +70,7 @@ export class JavaManager {
     }
   }
 
-  /** Returns whether the runtime is installed from another source than the new one. */
+  /** Stores the source. Returns true if the runtime must be reinstalled to come from there. */
   async setSource(row: JavaRuntimeRow, source: JavaSource): Promise<boolean> {
     const before = this.#sources;
     const { [row.major]: _, ...others } = before;
@@ -85,7 +85,7 @@ export class JavaManager {
     return row.isInstalled && source !== 'auto' && source !== row.provider;
   }
 
-  /** Gets an installed runtime from the source that was chosen in place of `before`. */
+  /** Reinstalls a runtime from its new source. If it can't be removed, restores the old source. */
   async switchSource(row: JavaRuntimeRow, before: JavaSource): Promise<void> {
     const components = row.installed;
     await row.remove();

@@ -5,7 +5,7 @@ import { downloadsStore } from '../../library/downloads/downloads-store.svelte.t
 import { summariseFileFailures } from '../../library/downloads/failure-texts.ts';
 import { m } from '../../messages/messages.ts';
 
-/** A runtime's component, such as "java-runtime-gamma", as it was found. */
+/** What is known of a runtime component, such as "java-runtime-gamma". */
 export interface FoundComponent {
   name: string;
   isInstalled: boolean;
@@ -32,10 +32,10 @@ export class JavaRuntimeRow {
   #isDamaged = $state(false);
   #failure = $state<string>();
   #refusal = $state<string>();
-  /** What the last installation that failed had not installed. */
+  /** Components that are missing after a failed installation. `retry` installs them. */
   #unfinished: readonly string[] = [];
 
-  /** The newest name first, in `found` too. `onChange` is called when the files on disk changed. */
+  /** `found` has the newest component first. `onChange` is called when files on disk changed. */
   constructor(major: number, found: readonly FoundComponent[], onChange: () => void) {
     const shown = found.find(({ isInstalled }) => isInstalled) ?? found[0];
     this.major = major;
@@ -47,7 +47,6 @@ export class JavaRuntimeRow {
     this.#onChange = onChange;
   }
 
-  /** What the user calls it. */
   get name(): string {
     const isForIntel = this.#components.some(isIntelRuntime);
     const label = isForIntel ? m.java_runtime_label_intel : m.java_runtime_label;
@@ -139,7 +138,7 @@ export class JavaRuntimeRow {
     this.#progress = undefined;
   }
 
-  /** Also for a component that the launch of a game has installed. */
+  /** Also called when the launch of a game has installed the component. */
   async markInstalled(component: string): Promise<void> {
     if (!this.#installed.includes(component)) this.#installed = [component, ...this.#installed];
     const [provider, version] = await Promise.allSettled([
@@ -151,7 +150,7 @@ export class JavaRuntimeRow {
     this.#onChange();
   }
 
-  /** What can't be deleted stays installed. */
+  /** Deletes the installed runtimes. If one can't be deleted, `refusal` says why. */
   async remove(): Promise<void> {
     this.#refusal = undefined;
     for (const component of this.#installed) {
@@ -205,7 +204,7 @@ export class JavaRuntimeRow {
   }
 }
 
-/** A refusal comes without an event that would end the row in the list of downloads. */
+/** Removes the download row of a refused installation: no event reports its end. */
 function removeUnreportedDownload(component: string): void {
   if (downloadsStore.isUnderWay(component)) downloadsStore.removeInstanceDownload(component);
 }

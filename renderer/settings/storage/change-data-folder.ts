@@ -4,7 +4,7 @@ import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { m } from '../../messages/messages.ts';
 
-/** Has the back end restart, and move the data there or open what lies there; says why it can't. */
+/** Restarts the launcher with `folder` as its data folder. If this fails, an alert says why. */
 export async function changeDataFolder(folder: string): Promise<void> {
   let message: string | undefined;
   try {

@@ -21,7 +21,7 @@ export interface StorageItem {
   id: string;
   name: string;
   icon?: string | undefined;
-  /** When it was played, or where it lies. */
+  /** When an instance was last played, or where a shared folder lies. */
   subtitle: string;
   /** In milliseconds since 1970; 0: never. */
   lastPlayed: number;
@@ -30,7 +30,7 @@ export interface StorageItem {
 
 export type StorageOrder = 'size' | 'name' | 'lastPlayed';
 
-/** Sizes arrive one by one, and each that is shown sorts the list anew. */
+/** Sizes arrive one by one. They are shown in groups, so that the list isn't sorted each time. */
 const SIZES_SHOWN_EVERY_MS = 500;
 
 const EMPTY: StorageSummary = {
@@ -41,7 +41,7 @@ const EMPTY: StorageSummary = {
   sharedFolders: [],
 };
 
-/** What lies in the data folder, how large it is, and what of it the user wants to be rid of. */
+/** What lies in the data folder, how large it is, and what the user has selected to remove. */
 export class StorageOverview {
   #summary = $state.raw(EMPTY);
   #dataDir = $state.raw<DataDirInfo>();
@@ -68,17 +68,17 @@ export class StorageOverview {
     return this.#summary.basePath;
   }
 
-  /** Of the drive; 0 when unknown. */
+  /** The size of the drive; 0 when unknown. */
   get totalBytes(): number {
     return this.#summary.totalBytes;
   }
 
-  /** Of the drive; 0 when unknown. */
+  /** The free space on the drive; 0 when unknown. */
   get freeBytes(): number {
     return this.#summary.freeBytes;
   }
 
-  /** Where the data folder would be by default; nothing while it is there. */
+  /** The default data folder; undefined while it is in use or unknown. */
   get defaultPath(): string | undefined {
     const { current, default: original } = this.#dataDir ?? {};
     return current === original ? undefined : original;
@@ -156,7 +156,7 @@ export class StorageOverview {
     if (this.#isUninstalling || items.length === 0) return;
     this.#isUninstalling = true;
     const first = await Promise.all(items.map(removeItem));
-    // Tries again what was refused because another instance links to it: that may be gone by now.
+    // An instance can't be removed while others link to its files, so it is tried again after them.
     const second = await Promise.all(
       items.map((item, index) => (first[index]?.isForLink ? removeItem(item) : first[index])),
     );
@@ -241,7 +241,7 @@ async function removeItem({ kind, id }: StorageItem): Promise<RemovalFailure | u
   }
 }
 
-/** A built-in instance stays, empty. */
+/** Deletes an instance. A built-in one is only emptied. */
 async function removeInstance(id: string): Promise<InstanceResult> {
   const instance = instancesStore.getById(id);
   if (!instance || !isDefaultInstance(instance)) return api.instances.delete(id, true);
