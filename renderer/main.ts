@@ -5,7 +5,7 @@ import { loadAllTranslations } from './messages/translations.ts';
 import App from './shell/root/App.svelte';
 import './base/theme/theme.css';
 
-// With an `await` here, the bundler would split the modules that this page shares with its dialogs.
+// An `await` here would make the bundler put the modules that dialogs also use into extra files.
 void localeStore.init().then(() => {
   const target = document.getElementById('app')!;
   target.replaceChildren();

@@ -1,4 +1,4 @@
-// First, so that the stores find a back end when they are made.
+// Imported first, so that the stores find this fake back end when they are created.
 import '../base/testing/fake-api.ts';
 import { mount } from 'svelte';
 import { programInfo } from '../base/program-info.svelte.ts';

@@ -4,7 +4,7 @@ import { DAY_MS } from '../base/testing/sample-records.ts';
 
 const ago = (days: number) => new Date(Date.now() - days * DAY_MS).toISOString();
 
-/** A game folder as it looks after some weeks, or one with any number of files in "logs". */
+/** The files of a sample game folder. Its subfolders hold `count` files each, but "config" none. */
 export function sampleFiles(folder: string, count: number): FileEntry[] {
   const entry = (name: string, size: number | null, days: number): FileEntry => ({
     name,
@@ -61,7 +61,7 @@ export function sampleScreenshots(count: number): ScreenshotEntry[] {
       name: `2026-02-${n + 1}_12.00.00.png`,
       size: 1_200_000,
       modifiedAt: ago(n),
-      // After "#", the query that the gallery tab adds to the address does no harm.
+      // An instance's gallery tab appends "?" and a date. "#" keeps them out of the picture.
       url: `data:image/svg+xml,${encodeURIComponent(picture)}#`,
     };
   });

@@ -30,7 +30,7 @@ const PROFILES: ImportItem[] = [
   profile('Gone', { importable: false, reason: 'version-not-found', ...OWN, gameDirKey: 'g' }),
 ];
 
-/** A launcher with profiles of every kind, whose import runs on until `endImport`. */
+/** Offers profiles of every kind for import. An import runs until `endImport` is called. */
 export function sampleImports(): { endImport: () => void } {
   let endImport = () => {};
   fakeApi.answer({

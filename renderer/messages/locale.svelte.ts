@@ -13,7 +13,7 @@ const STORAGE_KEY = 'preferred-locale';
  */
 class LocaleStore {
   #current = $state<Locale>('en');
-  /** The last one asked for; its texts may be on their way. */
+  /** The language that was chosen last. Its texts may still be loading. */
   #wanted: Locale = 'en';
 
   constructor() {
@@ -32,7 +32,7 @@ class LocaleStore {
     await this.#apply(detectInitialLocale());
   }
 
-  /** What other windows do in place of `init`. */
+  /** Shows the stored language. Other windows call this in place of `init`. */
   async restore(): Promise<void> {
     await this.#show(storedLocale() ?? 'en');
   }
@@ -46,7 +46,7 @@ class LocaleStore {
     await this.#show(locale);
   }
 
-  /** At once, if its texts are there. */
+  /** Changes the language at once if its texts are loaded, or else as soon as they are. */
   async #show(locale: Locale): Promise<void> {
     this.#wanted = locale;
     if (!isLoaded(locale)) {

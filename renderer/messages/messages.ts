@@ -31,23 +31,23 @@ const en = JSON.parse(english) as Readonly<Record<MessageKey, string>>;
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
 
-/** All messages and `m` itself, for keys known only at run time: `findMessage` looks them up. */
+/** All messages and `m` itself. `findMessage` finds keys here that are known only at run time. */
 export const messageModule = table<Messages & { readonly m: Messages }>(
   [...Object.entries(m), ['m', m] as const].sort(([a], [b]) => (a < b ? -1 : 1)),
 );
 
-/** The text under a key that is known only at run time; nothing if there is no such message. */
+/** The text under a key that is known only at run time; undefined if there is no such message. */
 export function findMessage(key: string, params?: MessageParams): string | undefined {
   const entry = (messageModule as Readonly<Record<string, unknown>>)[key];
   return typeof entry === 'function' ? (entry as AnyMessage)(params) : undefined;
 }
 
-/** Like `findMessage`, but a key without a message stands for itself. */
+/** Like `findMessage`, but returns the key itself if there is no such message. */
 export function messageByKey(key: string, params?: MessageParams): string {
   return findMessage(key, params) ?? key;
 }
 
-/** Without a prototype, so that a key such as "constructor" finds nothing. */
+/** The table has no prototype, so that a key such as "constructor" finds nothing. */
 function table<Table>(entries: Iterable<readonly [string, unknown]>): Table {
   return Object.freeze(Object.assign(Object.create(null), Object.fromEntries(entries)));
 }
@@ -62,8 +62,8 @@ function message(key: MessageKey): AnyMessage {
 const splitTexts = new Map<string, readonly string[]>();
 
 /**
- * Literal text at the even places, names of parameters at the odd ones. Done when a text is first
- * shown: a start shows few of them.
+ * Returns literal text at the even places and names of parameters at the odd ones. Each text is
+ * split when it is first shown, since a start shows few of them.
  */
 function split(text: string): readonly string[] {
   let pieces = splitTexts.get(text);

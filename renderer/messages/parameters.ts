@@ -1,4 +1,4 @@
-/** The parameters of every message that has any: what `en.json` writes in braces, for the types. */
+/** The parameters that messages have in braces in `en.json`, repeated here for the type checker. */
 export const PARAMETERS = {
   a11y_icon_picker_no_results: ['query'],
   a11y_icon_select: ['name'],

@@ -4,7 +4,7 @@ export type MessageKey = keyof typeof en;
 
 export type Texts = Partial<Record<MessageKey, string>>;
 
-/** Fetched when they are needed, as plain text: the browser reads that much faster than code. */
+/** Translations are loaded when needed, as plain text: browsers read JSON faster than code. */
 const LOADERS: Readonly<Record<string, () => Promise<{ default: string }>>> = {
   pl: () => import('./pl.json?raw'),
   es: () => import('./es.json?raw'),
@@ -13,7 +13,7 @@ const LOADERS: Readonly<Record<string, () => Promise<{ default: string }>>> = {
 
 const loaded = new Map<string, Texts>();
 
-/** The texts of a language that has been loaded. English has none here: it is always there. */
+/** Undefined for English, and for a language that isn't loaded: messages are then in English. */
 export function translationsIn(locale: string): Texts | undefined {
   return loaded.get(locale);
 }

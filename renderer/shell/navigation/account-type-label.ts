@@ -1,6 +1,6 @@
 import type { AccountType } from '../../../bridge/records/accounts.ts';
 
-/** In English everywhere, like the names of the accounts themselves. */
+/** Returns the name of the type, which is English in every language. */
 export function accountTypeLabel(type: AccountType | undefined): string {
   return type === 'microsoft' ? 'Microsoft account' : 'Offline account';
 }

@@ -1,7 +1,7 @@
 import { friendsStore } from '../../accounts/friends/friends-store.svelte.ts';
 import { presenceStore } from '../../accounts/friends/presence-store.svelte.ts';
 
-/** The way to the friends, which both layouts show under the same conditions. */
+/** The state of the friends button, which is the same in both layouts. */
 export const friendsEntry = {
   get isShown(): boolean {
     return friendsStore.isAvailable;

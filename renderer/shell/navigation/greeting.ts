@@ -1,4 +1,4 @@
-/** By month and day. The same in every language, like the names in it. */
+/** Greetings by month and day. They are English in every language. */
 const GREETINGS: Readonly<Record<string, string>> = {
   '1-1': 'Happy New Year',
   '3-20': 'Happy Birthday Vexmoor',

@@ -11,7 +11,6 @@ import { programInfo } from '../../base/program-info.svelte.ts';
 import type { PageId } from '../../base/routing/navigation-store.svelte.ts';
 import type { MessageKey } from '../../messages/messages.ts';
 
-/** One entry of the navigation. */
 export interface NavItem {
   /** The last three open a dialog or a drawer. */
   id: PageId | 'newInstance' | 'settings' | 'friends';
@@ -27,7 +26,7 @@ const MAIN_NAV_ITEMS: readonly NavItem[] = [
   { id: 'library', label: 'nav_library', icon: Archive },
 ];
 
-/** Without pages that could only ever be empty. */
+/** Leaves out the servers page if this build has no list of public servers. */
 export function mainNavItems(): readonly NavItem[] {
   return MAIN_NAV_ITEMS.filter(({ id }) => id !== 'servers' || programInfo.features.servers);
 }

@@ -8,8 +8,8 @@ import { gameStore } from '../../library/games/game-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 
 /**
- * Starts what tells the player of games, installations and friends, by notices of the desktop too.
- * (News articles are in `home/news/`.) Returns the function that ends it.
+ * Starts telling the player about games, installations and friends, also by desktop notifications.
+ * (News articles are in `home/news/`.) Returns the function that stops listening.
  */
 export function followNews(): () => void {
   void authStore.initialize();

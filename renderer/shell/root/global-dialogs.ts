@@ -36,8 +36,8 @@ interface GlobalDialog {
 
 /**
  * Dialogs and overlays above every page of the main layout. Each shows and hides itself, by its
- * store or by the properties given here; its layer says what it lies above. A new one needs a line
- * here.
+ * store or by the properties given here. `LAYER_HEIGHTS` decides which of them is on top, not their
+ * order here. A new dialog needs an entry here.
  */
 export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
   {
@@ -165,7 +165,7 @@ export const GLOBAL_DIALOGS: readonly GlobalDialog[] = [
     dialog: lazy(() => import('../overlays/HostsTamperDialog.svelte')),
   },
   {
-    // A live region is heard only when it was there before its first text.
+    // Screen readers announce a toast only if the stack was in the page before it.
     isWanted: () => true,
     dialog: lazy(() => import('../overlays/ToastStack.svelte')),
   },

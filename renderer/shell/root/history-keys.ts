@@ -7,7 +7,7 @@ const FORWARD_BUTTON = 4;
 /** The side buttons of the mouse, and Alt with an arrow, lead through the pages. */
 export class HistoryKeys {
   readonly #isInApp: () => boolean;
-  /** The button that is held; undefined if another part of the page has taken the press. */
+  /** The mouse button that is held; undefined if another part of the page handled the press. */
   #pressed: number | undefined;
 
   constructor(isInApp: () => boolean) {
@@ -49,7 +49,7 @@ function movesByWord({ target }: KeyboardEvent): boolean {
   );
 }
 
-/** The browser's own way back leads out of the program. */
+/** The browser itself would otherwise go back too, and leave the program. */
 function suppressBrowserHistory(event: MouseEvent): void {
   if (event.button === BACK_BUTTON || event.button === FORWARD_BUTTON) event.preventDefault();
 }

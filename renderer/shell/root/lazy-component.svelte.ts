@@ -15,7 +15,7 @@ export class LazyComponent {
     this.#props = props;
   }
 
-  /** Nothing until the code is there; what draws it is then drawn anew. */
+  /** Undefined until the code is loaded. The page then updates by itself. */
   get component(): Component<AnyProps> | undefined {
     this.preload();
     return this.#component;

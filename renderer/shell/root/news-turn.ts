@@ -1,14 +1,14 @@
-/** Events of games, installations and friends are told once: by the page with this lock. */
+/** While several windows are open, only the one that holds this lock notifies the player. */
 const LOCK = 'news';
 
 const untilStolen = () => new Promise<never>(() => {});
 
-/** For the main window, which comes before all others. It holds the lock until its page is gone. */
+/** Gives the main window the lock until its page is closed, even if another window has it. */
 export function takeNewsTurn(): void {
   navigator.locks?.request(LOCK, { steal: true }, untilStolen).catch(() => {});
 }
 
-/** For other windows: one of them follows the news whenever the main window is hidden. */
+/** For other windows: while the main window's page is closed, one of them notifies the player. */
 export async function followNewsInTurn(): Promise<never> {
   for (;;) {
     let isOurs = true;

@@ -8,9 +8,9 @@ import { lazy, type LazyComponent } from './lazy-component.svelte.ts';
 
 interface PageScreen {
   page: PageId;
-  /** Of the page "detail": the types that this screen shows. */
+  /** Only for the page "detail": the types for which this screen is shown. */
   detailTypes?: readonly DetailType[];
-  /** Reads its parameters from the router. */
+  /** The component has no properties: it reads `navigationStore.params` itself. */
   screen: LazyComponent;
 }
 

@@ -1,4 +1,4 @@
-/** Dialogs that the root itself opens. */
+/** Whether each of these dialogs is open. They have no stores of their own. */
 class RootDialogs {
   newInstance = $state(false);
   analyticsConsent = $state(false);

@@ -4,7 +4,7 @@ import { migrationStatusStore } from '../../base/background/migration-status-sto
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
 import { welcomeImportStore } from '../../home/welcome/welcome-import-store.svelte.ts';
 
-/** A start that is quicker would only flicker. */
+/** The loading screen stays at least this long: a shorter one would only flicker. */
 const MINIMUM_SPLASH_MS = 400;
 const UPDATE_CHECK_WAIT_MS = 6000;
 
@@ -15,7 +15,7 @@ export type FullScreen =
 export class StartGates {
   #minimumSplashElapsed = $state(false);
   #updateWaitOver = $state(!api.net.isOnline());
-  /** The user is in: after a login, not before its animation has ended. */
+  /** Whether the user is signed in. After a login, this is true once its animation has ended. */
   #signInComplete = $state(false);
   #isLoginShown = $state(false);
 

@@ -10,8 +10,8 @@ import { m } from '../../messages/messages.ts';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 
 /**
- * What is asked and said at a start, one after the other: a newcomer is asked about analytics and
- * then told of the early access. It all waits for the main layout, whose dialogs show it.
+ * Shows the dialogs of a start one after the other: a newcomer is asked about analytics, and then
+ * told of the early access. They appear only once the main layout is shown.
  */
 export async function showStartNotices(): Promise<void> {
   try {
@@ -41,7 +41,7 @@ export function choosePerformanceMode(enabled: boolean): void {
   if (enabled) themeStore.setPerformanceMode(true);
 }
 
-/** Shows the notice until the user has closed it once. `goOn` runs after that, or at once. */
+/** Shows the notice if the user has never closed it. `goOn` runs once it has been closed. */
 function tellOfEarlyAccess(goOn?: () => void): void {
   if (loadFirstRunCompleted()) {
     goOn?.();

@@ -13,8 +13,8 @@ import { takeNewsTurn } from './news-turn.ts';
 import { showStartNotices } from './start-notices.ts';
 
 /**
- * Sets the stores of the whole window going; the screens follow each as it gets ready. Returns the
- * function that ends what listens to the back end.
+ * Starts the stores that the whole window needs, without waiting for their data. Returns the
+ * function that stops listening.
  */
 export function startStores(): () => void {
   takeNewsTurn();
