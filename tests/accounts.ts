@@ -8,8 +8,8 @@ import type { Platform } from '../main/platform/platform.ts';
 import type { MicrosoftServices } from './services/microsoft.ts';
 
 /**
- * An account manager that keeps its file in the folder. Signing in with Microsoft asks the player
- * who sits at the services' browser. Their addresses must be in place (`replaceEndpoints`).
+ * Returns an account manager with its file in `folder`. Call `replaceEndpoints(services.endpoints)`
+ * first. `loginMicrosoft` then signs in the player whom `services.atBrowser` holds.
  */
 export function createAccounts(options: {
   folder: string;

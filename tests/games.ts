@@ -1,6 +1,6 @@
 import type { GameRunner } from '../main/instances/launch/game-runner.ts';
 
-/** The game runner as others see it, with the games that a test says run. */
+/** Returns a stand-in game runner. `running` returns the ids of the instances being played. */
 export function gamesThatRun(running: () => string[]): GameRunner {
   const runner: Partial<GameRunner> = {
     isRunning: (id) => running().includes(id),

@@ -29,7 +29,7 @@ import { startServices, type Services } from './services/all.ts';
 import { StandIn } from './services/server.ts';
 import { until } from './until.ts';
 
-/** All that installs something, against the stand-ins, and what a page hears of it. */
+/** The real installation code with stand-in services, and the events that a page gets from it. */
 export class Installations {
   readonly services: Services;
   readonly api: Api;
@@ -38,9 +38,9 @@ export class Installations {
   installer = new InstallationManager();
   /** Oldest first. */
   readonly progress: InstallationProgress[] = [];
-  /** Ids of instances, and failures. */
+  /** Ids of the instances whose installation is complete, and failures. */
   readonly ends: (string | InstallationFailed)[] = [];
-  /** Versions whose files a launch must look at again. */
+  /** Ids of the versions whose files the next launch must check; undefined stands for all. */
   readonly checkedAnew: (string | undefined)[] = [];
   /** Ids of the instances whose games run. */
   playing: string[] = [];
@@ -91,7 +91,7 @@ export class Installations {
     await instances.initialize();
   }
 
-  /** What a test didn't wait for would write into the next one's folder. */
+  /** Jobs that a test didn't wait for would write into the next test's folder. */
   async #endJobs(): Promise<void> {
     const jobs = this.installer.getAllJobs();
     await Promise.all(jobs.map(({ instanceId }) => this.installer.cancelAndWait(instanceId)));

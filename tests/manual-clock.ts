@@ -33,7 +33,7 @@ export class ManualClock implements Clock {
     return this.#timers.map((timer) => timer.at - this.#now).sort((a, b) => a - b);
   }
 
-  /** Runs what falls due on the way, in order. */
+  /** Runs the timers that fall due within this time, soonest first. */
   advance(ms: number): void {
     const end = this.#now + ms;
     for (;;) {

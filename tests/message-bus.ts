@@ -5,12 +5,12 @@ import { findProgram } from './programs.js';
 
 const DAEMON = findProgram('dbus-daemon');
 
-/** Not every machine has one. */
+/** Whether tests can start a `MessageBus`: not every machine has `dbus-daemon`. */
 export const hasMessageBus = DAEMON !== undefined;
 
-/** A message bus as a desktop's session has one, for tests that play the desktop's services. */
+/** A private D-Bus session bus, on which tests can stand in for the desktop's services. */
 export class MessageBus {
-  /** Leads a program here. */
+  /** Environment variables that make a program use this bus. */
   readonly env: { DBUS_SESSION_BUS_ADDRESS: string };
   readonly #daemon: ChildProcess;
   readonly #open: DBus[] = [];
@@ -26,7 +26,7 @@ export class MessageBus {
     return new MessageBus(daemon, String(address).trim());
   }
 
-  /** A connection that owns a well-known name, as the desktop's services do. */
+  /** Opens a connection. With a well-known name, it can stand for one of the desktop's services. */
   async connect(name?: string): Promise<DBus> {
     const connection = await DBus.connect(this.env);
     this.#open.push(connection);

@@ -1,18 +1,17 @@
 import { gzipSync } from 'node:zlib';
 
 /**
- * What the game would store: texts, whole numbers as 32 bits, bigints as 64, booleans as one byte,
- * lists of one kind, and compounds.
+ * A value to write as NBT. Numbers become 32-bit integers, bigints 64-bit ones, and booleans one
+ * byte. All items of a list must have the same type.
  */
 export type NbtSample =
   string | number | bigint | boolean | NbtSample[] | { [name: string]: NbtSample };
 
-/** A file as the game writes its list of servers. */
+/** Returns uncompressed NBT, as in the game's "servers.dat". */
 export function writeNbt(root: { [name: string]: NbtSample }): Buffer {
   return Buffer.concat([Buffer.from([10, 0, 0]), payloadOf(root)]);
 }
 
-/** The file "level.dat" of a world. */
 export function writeLevelDat(data: { [name: string]: NbtSample }): Buffer {
   return gzipSync(writeNbt({ Data: data }));
 }
@@ -52,7 +51,7 @@ function int(value: number): Buffer {
   return bytes;
 }
 
-/** Java's own form: each half of a surrogate pair is a character. */
+/** Encodes text in Java's modified UTF-8, where each half of a surrogate pair is a character. */
 function textOf(text: string): Buffer {
   const units = Array.from({ length: text.length }, (_, at) => text.charCodeAt(at));
   const bytes = units.flatMap((unit) => {

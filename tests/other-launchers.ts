@@ -14,7 +14,7 @@ type Files = Record<string, string | Buffer | object>;
 
 const catalogue = new Catalogue();
 
-/** Records become JSON. */
+/** Objects are written as JSON. */
 export function writeFiles(folder: string, files: Files): void {
   for (const [name, content] of Object.entries(files)) {
     const file = path.join(folder, name);
@@ -34,7 +34,6 @@ export async function hashesOf(folder: string): Promise<Record<string, string>> 
   return Object.fromEntries(await Promise.all(hashes));
 }
 
-/** What a player has in a game folder. */
 export async function gameFolder(world: string): Promise<Files> {
   const lanterns = await catalogue.file(catalogue.release('lanterns-everywhere', '2.0.0'));
   return {
@@ -46,7 +45,7 @@ export async function gameFolder(world: string): Promise<Files> {
   };
 }
 
-/** The official launcher after the previous major version of this one, whose profiles it holds. */
+/** Writes the official launcher's folder, which Tarnwick's previous major version used too. */
 export async function writeOfficialLauncher(root: string, services: Services): Promise<void> {
   const read = async (url: string): Promise<object> => (await fetch(url)).json() as Promise<object>;
   const fabric = 'fabric-loader-0.15.3-1.20.4';
@@ -197,11 +196,11 @@ export async function writeCurseforgeApp(root: string): Promise<void> {
   });
 }
 
-/** Returns the app's database, open as it is while the app runs. */
+/** Leaves the app's database open, as the running app does, and returns it. */
 export function writeModrinthApp(root: string, files: Files): DatabaseSync {
   writeFiles(root, inFolder('profiles/lanterns', files));
   const database = new DatabaseSync(path.join(root, 'app.db'));
-  // What was written last lies in a file beside it.
+  // In WAL mode, the newest changes lie in a second file beside the database.
   database.exec(`
     PRAGMA journal_mode = WAL;
     CREATE TABLE instances (

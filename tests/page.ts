@@ -4,7 +4,7 @@ import { connectBridge } from '../main/core/bridge.ts';
 import { setPlatform } from '../main/platform/current.ts';
 import type { RecordingPlatform } from '../main/platform/recording.ts';
 
-/** `window.api` of a page in a new window, over the real bridge to the handlers of this process. */
+/** Opens a window and returns its page's `window.api`, which calls the handlers of this process. */
 export function openPage(platform: RecordingPlatform): Api {
   setPlatform(platform);
   connectBridge();

@@ -3,7 +3,7 @@ import path from 'node:path';
 
 /**
  * Programs that not every machine has: the tests that need them, and the Debian packages that bring
- * them. (JavaScript, since tools on an older Node.js read it.)
+ * them. This file is JavaScript, since `tools/test.mjs` also imports it on older Node.js versions.
  */
 const PROGRAMS = {
   Xvfb: { tests: 'with windows on a screen', package: 'xvfb' },
@@ -18,7 +18,7 @@ export function findProgram(name) {
   return folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
 }
 
-/** What is passed over here, and what to install for it. Other systems have no such packages. */
+/** Lists the tests skipped here, each with the Debian package it needs. Empty outside Linux. */
 export function passedOver() {
   if (process.platform !== 'linux') return [];
   const missing = Object.keys(PROGRAMS).filter((name) => !findProgram(name));

@@ -4,5 +4,5 @@ export const TINY_PICTURE = Buffer.from(
   'base64',
 );
 
-/** The pixel as a page gets it. */
+/** The same picture as a data URL, as pages get it. */
 export const TINY_PICTURE_URL = `data:image/png;base64,${TINY_PICTURE.toString('base64')}`;

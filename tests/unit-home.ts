@@ -3,7 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll } from 'vitest';
 
-/** Modules that keep files find an empty folder of this test, not that of whoever runs it. */
+/** An empty data folder for each test file, so that tests don't touch the developer's own. */
 const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-unit-'));
 process.env.TARNWICK_HOME = home;
 afterAll(() => rmSync(home, { recursive: true, force: true }));

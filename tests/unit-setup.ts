@@ -1,4 +1,4 @@
-// First: the paths are fixed when their module loads.
+// This import must stay first: it sets the data folder, which other modules read on loading.
 import './unit-home.ts';
 import { openNetwork } from '../main/base/network/net-fetch.ts';
 import { requestHeadersFor } from '../main/core/request-headers.ts';

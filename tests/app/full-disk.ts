@@ -1,7 +1,7 @@
 /**
- * Loaded into the program before all else: its disk is full as long as the file exists that
- * TARNWICK_FULL_DISK names. As on a real one, files can still be made and emptied, but not filled;
- * and a new folder takes room.
+ * Loaded into the program before all else. While the file named by TARNWICK_FULL_DISK exists, the
+ * disk seems full: files can still be created and emptied, but not written to, and no temporary
+ * folder can be created.
  */
 import fs from 'node:fs';
 import { syncBuiltinESMExports } from 'node:module';
@@ -17,12 +17,12 @@ function noSpace(syscall: string): Error {
 const isFull = (content: unknown): boolean =>
   existsSync(mark) && (content as { length?: number }).length !== 0;
 
-/** Pipes and sockets have room. */
+/** False for pipes and sockets: a full disk doesn't affect them. */
 const isOnDisk = (file: unknown): boolean => typeof file !== 'number' || fstatSync(file).isFile();
 
 type Writer = (...args: never[]) => unknown;
 
-/** Puts `fail` in the place of functions whenever the disk is full. */
+/** Makes the named functions of `owner` call `fail` while the disk is full. */
 function replace<T extends object>(
   owner: T,
   names: (keyof T)[],
@@ -39,7 +39,7 @@ function replace<T extends object>(
   }
 }
 
-/** Like a full disk, empties a file that is written anew before the writing fails. */
+/** Creates or empties the file, since that works on a full disk too. Only writing to it fails. */
 function empty(file: unknown, options: unknown): void {
   if (typeof file !== 'string') return;
   const { flag = 'w' } = (typeof options === 'object' && options) as { flag?: string };

@@ -1,4 +1,4 @@
-/** For "tiny-game.json": the game dies in its loading screen until that is switched off. */
+/** Content for "tiny-game.json": the game crashes until its loading screen is switched off. */
 export const LOADING_SCREEN_CRASH = JSON.stringify({
   lines: [
     '[main/INFO]: Loading Minecraft',

@@ -1,7 +1,7 @@
 import { pageAddress } from '../../bridge/scheme-address.ts';
 import type { Program } from './program.ts';
 
-/** As the main window shows the picture; 0 when it can't. */
+/** Returns the picture's width in pixels, or 0 if the main window can't load it. */
 export async function widthOfPicture(program: Program, address: string): Promise<unknown> {
   const page = await program.window();
   return page.evaluate(`new Promise((resolve) => {

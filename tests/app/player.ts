@@ -20,8 +20,8 @@ const HEARS_DRAG = `new Promise((resolve) => {
 const NEXT_PICTURE = `new Promise((resolve) => requestAnimationFrame(() => resolve()))`;
 
 /**
- * Whether a press would reach the element: a closing dialog may still lie above it. An element that
- * the page has replaced meanwhile passes: pressing it fails at once, and the new one is looked for.
+ * Whether a press would reach the element: a closing dialog may still lie above it. Also true if
+ * the page has replaced the element: the press then fails at once and is repeated on the new one.
  */
 const IS_REACHABLE = new Function(
   'element',
@@ -32,10 +32,10 @@ const IS_REACHABLE = new Function(
   return !element.closest('[inert]') && (!hit || element.contains(hit) || hit.contains(element));`,
 ) as () => boolean;
 
-/** Somebody in front of the main window, who presses what has a name and reads what is there. */
+/** Stands for a player at the main window, who finds buttons and fields by their names. */
 export class Player {
   readonly page: Page;
-  /** Where pictures of the window go, to be looked at. */
+  /** The folder in which `take` saves pictures of the window. */
   readonly pictures: string;
   #taken = 0;
 
@@ -52,14 +52,14 @@ export class Player {
     return new Player(await windowOf(program), pictures);
   }
 
-  /** The player goes on when the program was started again. */
+  /** Returns a player for the program after a restart, with the same folder for pictures. */
   async goesOnWith(program: Program): Promise<Player> {
     const next = new Player(await windowOf(program), this.pictures);
     next.#taken = this.#taken;
     return next;
   }
 
-  /** A player who has been here before, and isn't asked the questions of the first start. */
+  /** Signs a player in and skips the questions of the launcher's first start. */
   static async signedIn(program: Program, road: string): Promise<Player> {
     const player = await Player.at(program, road);
     await program.api(async (api) => {
@@ -76,7 +76,7 @@ export class Player {
     return player;
   }
 
-  /** Call it first in a long test: if that fails, a picture of the window and the log are left. */
+  /** Call this first in a long test. If the test fails, it saves a picture and prints the log. */
   explainFailure(program: Program): void {
     onTestFailed(async () => {
       // The window may be gone.
@@ -113,7 +113,7 @@ export class Player {
     return this.page.locator(`::-p-aria([name="${field}"][role="textbox"])`).fill(text);
   }
 
-  /** Into the focused field, which must be empty: the text is typed there, cut and then pasted. */
+  /** Types the text into the focused field, which must be empty, then cuts and pastes it. */
   async paste(text: string): Promise<void> {
     const { keyboard } = this.page;
     await keyboard.type(text);
@@ -122,15 +122,15 @@ export class Player {
     }
   }
 
-  /** Files from the player's own folders, let go in the middle of the window. */
+  /** Drops the files onto the middle of the window, as if from a file manager. */
   async drop(...files: string[]): Promise<void> {
     const session = await this.page.createCDPSession();
     const { x, y } = (await this.page.evaluate(
       `({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })`,
     )) as { x: number; y: number };
     const data = { items: [], files, dragOperationsMask: 1 };
-    // The browser drops files only after the page has answered a "dragOver" that it takes them. Once
-    // the second one reaches the page, the browser has the answer to the first.
+    // The browser drops files only if the page has accepted a "dragOver". When the second one
+    // reaches the page, the browser has the answer to the first.
     for (const type of ['dragEnter', 'dragOver', 'dragOver'] as const) {
       const heard = this.page.evaluate(HEARS_DRAG);
       await this.page.evaluate(NEXT_PICTURE);
@@ -142,7 +142,7 @@ export class Player {
     // The session stays open: after its end, the page couldn't read the files any more.
   }
 
-  /** The launcher makes room for a game; the player fetches it back from the taskbar. */
+  /** Waits until the launcher has minimised its window for a game, then restores the window. */
   async fetchWindowBack(): Promise<void> {
     const session = await this.page.createCDPSession();
     const { windowId } = await session.send('Browser.getWindowForTarget');
@@ -155,7 +155,7 @@ export class Player {
     await session.detach();
   }
 
-  /** A picture of the window as it is now. */
+  /** Saves a picture of the window, once short animations have ended. */
   async take(name: string): Promise<void> {
     await this.page.evaluate(MOVEMENT_ENDS);
     const file = `${String(++this.#taken).padStart(2, '0')}-${name}.png`;

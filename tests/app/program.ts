@@ -65,13 +65,13 @@ export class Program {
       await api.auth.initialize();
       await api.auth.loginOffline('Tester');
       await api.instances.initialize();
-      // A hidden window would have no page to ask.
+      // `api` calls go through the window's page, so the window must stay.
       await api.settings.set({ minimizeOnLaunch: false });
     });
     return program;
   }
 
-  /** A new instance with Fabric for 1.20.4, once it is installed. */
+  /** Creates an instance with Fabric for 1.20.4 and waits until it is installed. */
   async addInstance(name: string): Promise<void> {
     await this.api(async (api, name: string) => {
       const { versions } = await api.versions.getModded('fabric');
@@ -82,7 +82,6 @@ export class Program {
     }, name);
   }
 
-  /** What the program has printed. */
   get output(): string {
     return this.#output;
   }
@@ -95,11 +94,11 @@ export class Program {
     return path.join(this.home, 'logs', 'tarnwick_logs.txt');
   }
 
-  /** The window that shows a page of the program, once its bridge is there. */
+  /** Waits for the window that shows this page, and for `window.api` in it. */
   window(name = 'main.html'): Promise<Page> {
     return waitFor(`the window ${name}`, async () => {
       const pages = await (await this.#connectedBrowser()).pages();
-      // The last one: a window that is about to close may still stand before it.
+      // The newest window is the last. An older one that is about to close may still be there.
       const page = pages.findLast((candidate) => candidate.url().includes(`/${name}`));
       await page?.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
       return page;
@@ -129,7 +128,7 @@ export class Program {
     });
   }
 
-  /** The browser ends while all windows are hidden, and a new one shows them again. */
+  /** Connects again if needed: the browser ends while all windows are hidden. */
   async #connectedBrowser(): Promise<Browser> {
     if (!this.#browser?.connected) {
       this.#browser = await connect({
@@ -159,7 +158,7 @@ export class Program {
   }
 }
 
-/** Asks until there is an answer. */
+/** Calls `ask` until it returns a value. Undefined or an error means: not yet. */
 export async function waitFor<T>(what: string, ask: () => Promise<T | undefined>): Promise<T> {
   const until = Date.now() + WAIT_MS;
   let failure: unknown;
@@ -176,8 +175,8 @@ export async function waitFor<T>(what: string, ask: () => Promise<T | undefined>
 }
 
 /**
- * Not one that the system chooses: it would give the same port to somebody else while the browser
- * is gone for a moment.
+ * Returns a free port outside the range that the system assigns by itself. So other programs are
+ * unlikely to take the port while the browser is closed for a moment.
  */
 async function freePort(): Promise<number> {
   const port = randomInt(10_000, 30_000);

@@ -4,12 +4,12 @@ import { findProgram } from '../programs.js';
 
 const PROGRAM = findProgram('Xvfb');
 
-/** Not every machine has a program that makes one. */
+/** Whether tests can start a `Screen`: not every machine has Xvfb. */
 export const hasScreen = PROGRAM !== undefined;
 
 /** A virtual screen, for what the program doesn't do when it is headless. */
 export class Screen {
-  /** Opens a program's windows here. */
+  /** Environment variables that open a program's windows on this screen. */
   readonly env: { DISPLAY: string; TARNWICK_HEADLESS: '' };
   readonly #process: ChildProcess;
 

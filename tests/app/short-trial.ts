@@ -1,6 +1,6 @@
 /**
- * Loaded into the program before all else: a new version is judged as soon as the file exists that
- * TARNWICK_JUDGED names, and not after three minutes.
+ * Loaded into the program before all else. Once the file named by TARNWICK_JUDGED exists, the
+ * program checks whether its new version works. Normally it does so after three minutes.
  */
 import { existsSync } from 'node:fs';
 

@@ -8,7 +8,7 @@ import path from 'node:path';
  */
 export class SignInBrowser {
   readonly #folder = mkdtempSync(path.join(tmpdir(), 'tarnwick-tools-'));
-  /** Leads a program here. */
+  /** Environment variables that make a program open web pages in this browser. */
   readonly env = { PATH: `${this.#folder}:${process.env.PATH}` };
 
   constructor() {

@@ -22,7 +22,7 @@ export async function startServices() {
   const mojang = await startMojang();
   const platforms = await startContentPlatforms();
   const services = {
-    /** Has nothing. Addresses without a stand-in lead here, so that no real service is asked. */
+    /** Always answers 404. Addresses without a stand-in lead here, not to a real service. */
     elsewhere: await new StandIn('elsewhere').start(),
     maven,
     mojang,
@@ -41,7 +41,7 @@ export async function startServices() {
   return {
     ...services,
     endpoints,
-    /** The variables that lead a program here; the files that they name go to `folder`. */
+    /** Writes files to `folder` and returns variables that make a program use the stand-ins. */
     environment(folder: string): Record<string, string> {
       const file = path.join(folder, 'endpoints.json');
       writeFileSync(file, JSON.stringify(endpoints, null, 2));

@@ -60,7 +60,7 @@ export function answerFile(name: string, content: Buffer): { body: Buffer | stri
   return { body: name.endsWith('.sha1') ? hashOf(content) : content };
 }
 
-/** How the documents of the game describe a file. */
+/** A file as Mojang's JSON documents list it. */
 export interface FileRecord {
   url: string;
   sha1: string;

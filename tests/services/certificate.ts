@@ -13,8 +13,8 @@ export interface Certificate {
 }
 
 /**
- * For services on this machine that must speak https, since pages show no other pictures. Made anew
- * each time, so that no key lies about; a program trusts it by `NODE_EXTRA_CA_CERTS`.
+ * Makes a certificate for services on this machine: pages only show pictures that come over https.
+ * `NODE_EXTRA_CA_CERTS` makes a program trust it. Each call creates a new key.
  */
 export function makeLoopbackCertificate(now = Date.now()): Certificate {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });

@@ -3,7 +3,6 @@ import { CurseforgeService } from './curseforge.ts';
 import { ModrinthService } from './modrinth.ts';
 import { PictureService } from './pictures.ts';
 
-/** Both content platforms with the same catalogue, and their pictures. */
 export async function startContentPlatforms(catalogue = new Catalogue()) {
   const pictures = await new PictureService().start();
   return {

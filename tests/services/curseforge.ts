@@ -50,7 +50,7 @@ const MAX_RESULTS = 10_000;
 
 const NOT_FOUND: StandInAnswer = { status: 404 };
 
-/** CurseForge, interface version 1, and the place where its files lie. */
+/** Version 1 of the CurseForge API, with the server that its files are downloaded from. */
 export class CurseforgeService extends StandIn {
   readonly apiKey = 'stand-in-key';
   readonly #shelf: Shelf;
@@ -70,7 +70,7 @@ export class CurseforgeService extends StandIn {
       const found = this.#shelf.projects.filter((project) => modIds.includes(modId(project)));
       return dataOf(await Promise.all(found.map((project) => this.#modRecord(project))));
     });
-    // After "/mods/:id", which would match this path, too: the later route wins.
+    // Added after "/mods/:id", which matches this path too: the later route wins.
     this.#api('GET', '/mods/search', ({ query }) => this.#search(query));
     this.#api('GET', '/mods/:id/files', (request) => this.#answerFiles(request));
     this.#apiOfFile('', async (release) => ({ data: await this.#fileRecord(release) }));
@@ -120,7 +120,7 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  /** An undefined answer becomes a refusal, as for files that CurseForge withholds. */
+  /** If `answer` returns undefined, the request is refused, as for files CurseForge withholds. */
   #apiOfFile(path: string, answer: (release: Release) => unknown): void {
     this.#api('GET', `/mods/:id/files/:file${path}`, async ({ params }) => {
       const release = this.#shelf.releases.find(
@@ -140,7 +140,7 @@ export class CurseforgeService extends StandIn {
     const classId = Number(query.get('classId'));
     const categories = JSON.parse(query.get('categoryIds') ?? '[]') as number[];
     const game = query.get('gameVersion');
-    // CurseForge ignores a loader without a game version.
+    // CurseForge ignores the loader if the query names no game version.
     const loaders =
       game === null ? [null] : loadersOf(query.get('modLoaderTypes'), query.get('modLoaderType'));
     const found = this.#shelf.projects
@@ -279,7 +279,7 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  /** The categories of a class: the class itself, those directly below it, and a deeper one. */
+  /** Returns the class itself, the categories directly below it, and one a level deeper. */
   #categories(classId: number): object[] {
     const [type] = Object.entries(CLASSES).find(([, id]) => id === classId) ?? [];
     const projects = this.#shelf.projects.filter((project) => project.type === type);
@@ -311,7 +311,7 @@ export class CurseforgeService extends StandIn {
   }
 }
 
-/** Describes a modpack; the launcher fetches what it names. */
+/** Returns a modpack's manifest. The launcher downloads the files that it lists. */
 function packManifest({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
   const [game] = version.games;
   const [name, loaderVersion] = loader;
@@ -363,7 +363,7 @@ function indexOf(releases: Release[]): object[] {
   });
 }
 
-/** Where there is a list of loaders, the single one doesn't count. */
+/** Returns the loaders to search for. A list of loaders takes precedence over a single one. */
 function loadersOf(list: string | null, single: string | null): (string | null)[] {
   return list ? (JSON.parse(list) as number[]).map(String) : [single];
 }
@@ -374,7 +374,7 @@ function filterOf(game: string | null, loader: string | null): (version: Version
     (!loader || namedLoaders(version).some((name) => String(LOADERS[name]) === loader));
 }
 
-/** Before 1.14 nearly all mods were for Forge, and their files don't say so. */
+/** Returns the loaders that CurseForge lists for a file: before Minecraft 1.14, never Forge. */
 function namedLoaders({ games, loaders }: VersionPlan): string[] {
   const isOld = games.every((game) => compareVersionStrings(game, '1.14') < 0);
   return isOld ? loaders.filter((loader) => loader !== 'forge') : loaders;

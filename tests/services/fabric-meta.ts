@@ -2,19 +2,19 @@ import type { VersionJson } from '../../bridge/records/version-json.ts';
 import { StandIn, type StandInAnswer } from './server.ts';
 
 interface Loader {
-  /** Below the service's address. */
+  /** The path that all of the loader's routes begin with. */
   base: string;
-  /** The part of the path, and of the library, that names the loader. */
+  /** The path below `base` that lists the loader's versions. */
   route: string;
   library: string;
   mappings: string;
   gameVersions: string[];
-  /** Newest first; the usual ones when absent. */
+  /** Newest first; `LOADER_VERSIONS` when absent. */
   loaderVersions?: string[];
   idSuffix?: string;
   /** How the service says that it has nothing for a game version; an empty list when absent. */
   unknown?: StandInAnswer;
-  /** Added to a game version's id where the loader builds on changed descriptions. */
+  /** Added to the game version's id in `inheritsFrom` if the loader has its own game versions. */
   parentSuffix?: string;
 }
 
@@ -64,7 +64,7 @@ const LOADERS = {
 /** Newest first. */
 const LOADER_VERSIONS = ['0.15.3', '0.15.2', '0.14.25'];
 
-/** The metadata services of Fabric and of the loaders that took over its form. */
+/** The metadata services of Fabric, and of the loaders whose services work the same way. */
 export async function startFabricMeta(maven: StandIn, mojang: StandIn): Promise<StandIn> {
   const fabricMeta = await new StandIn('fabric-meta').start();
   for (const loader of Object.values(LOADERS)) addLoader(fabricMeta, loader, maven.url);
@@ -133,7 +133,7 @@ function profileOf(loader: Loader, game: string, version: string, repository: st
   };
 }
 
-/** Ornithe builds on descriptions of its own, and brings newer libraries for old versions. */
+/** Adds Ornithe's own game versions, and its list of newer builds of the libraries they use. */
 function addOrnitheParents(service: StandIn, mojang: StandIn, repository: string): void {
   const folder = '/ornithe/mc-versions/gen2';
   const versions = LOADERS.ornithe.gameVersions.map((id) => ({

@@ -2,7 +2,7 @@ import { hashOf } from './archives.ts';
 import { javaArchive } from './java-runtimes.ts';
 import { StandIn } from './server.ts';
 
-/** By the version that is asked for, in reverse alphabetical order. */
+/** For each version that can be asked for, the builds on offer in reverse alphabetical order. */
 const VERSIONS: Record<string, string[]> = {
   '8': ['8.0.392+8', '8.0.382+5'],
   '8.0.222..<8.0.251': ['8.0.242+20'],
@@ -12,8 +12,8 @@ const VERSIONS: Record<string, string[]> = {
 };
 
 /**
- * The catalogue of Java builds, with the archives that it leads to. It has builds for Linux and
- * macOS, where the tiny Java runs; of Zulu's it knows no checksum.
+ * The catalogue of Java builds, with the archives that it leads to. It has no builds for Windows,
+ * and only Temurin's have a checksum.
  */
 export async function startFoojay(): Promise<StandIn> {
   const foojay = await new StandIn('foojay').start();
@@ -21,7 +21,6 @@ export async function startFoojay(): Promise<StandIn> {
     const [, system, , version = ''] = id.split('_');
     return javaArchive(version, system === 'macos' ? 'Contents/Home/' : '');
   };
-  /** A filter such as `distro` limits nothing when it is missing or has a wrong name. */
   foojay.on('GET', '/disco/v3.0/packages', ({ query }) => {
     const oneOf = (name: string, all: string[]) => {
       const wanted = query.get(name);

@@ -4,14 +4,14 @@ import type { StandInAnswer, StandInRequest } from './server.ts';
 
 interface Social {
   friends: Set<Player>;
-  /** Players who were asked and have not answered. */
+  /** Players who were sent a friend request and haven't answered it. */
   asked: Set<Player>;
   blocked: Set<Player>;
   presence: { status: string; joinInfo?: { invited: boolean; value: string } };
   preferences: { friends: string; acceptInvites: string };
 }
 
-/** Friends, presence and privacy of the Minecraft services, one society for all players. */
+/** The friends, presence and privacy services of Minecraft, shared by all players. */
 export class FriendsSociety {
   readonly #services: MicrosoftServices;
   readonly #socials = new Map<Player, Social>();
@@ -44,7 +44,7 @@ export class FriendsSociety {
     });
   }
 
-  /** What a player has and wants; change it to change what the services say. */
+  /** Returns a player's friends and settings. Change them to change what the services answer. */
   of(player: Player): Social {
     const social = this.#socials.get(player) ?? {
       friends: new Set(),
@@ -109,7 +109,7 @@ function refusal(status: number, reason: string): StandInAnswer {
   return { status, body: { path: '/friends', details: { status: reason } } };
 }
 
-/** The services write ids in more than one way. */
+/** Returns the player's id with dashes and in capitals, as only the friends services write it. */
 function dashed({ uuid }: Player): string {
   return uuid.replace(/^(.{8})(.{4})(.{4})(.{4})(.{12})$/, '$1-$2-$3-$4-$5').toUpperCase();
 }

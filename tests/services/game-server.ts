@@ -2,17 +2,17 @@ import { once } from 'node:events';
 import { createServer, type AddressInfo, type Server, type Socket } from 'node:net';
 
 export interface GameServerAnswers {
-  /** What a newer client gets as the server's status; without it, only the old way is understood. */
+  /** The status that newer clients get. Without it, the server answers only old clients. */
   status?: unknown;
   /** What an old client gets. */
   legacy?: string;
-  /** Answers this in place of the eight bytes with which a client measures the time. */
+  /** The reply to a ping, in place of the eight bytes that the client sent. */
   pong?: Buffer;
-  /** Says nothing more after the status. */
+  /** The server sends its status, but doesn't answer pings. */
   silent?: boolean;
 }
 
-/** A Minecraft server that only tells about itself. */
+/** A Minecraft server that only answers status requests and pings. */
 export class GameServer implements AsyncDisposable {
   /** What clients sent, by connection. */
   readonly received: Buffer[] = [];
@@ -67,7 +67,7 @@ export class GameServer implements AsyncDisposable {
       const json = Buffer.from(JSON.stringify(status));
       const body = Buffer.concat([Buffer.from([0]), length(json.length), json]);
       const bytes = Buffer.concat([length(body.length), body]);
-      // In two parts, as networks deliver them.
+      // Sends the answer in two parts, as a network may deliver it.
       socket.write(bytes.subarray(0, 2));
       setTimeout(() => socket.write(bytes.subarray(2)), 5);
     } else {
@@ -76,7 +76,7 @@ export class GameServer implements AsyncDisposable {
   }
 }
 
-/** Always as three bytes, which the protocol allows. */
+/** Encodes a length, always as three bytes, which the protocol allows. */
 function length(value: number): Buffer {
   return Buffer.from([(value & 0x7f) | 0x80, ((value >> 7) & 0x7f) | 0x80, value >> 14]);
 }

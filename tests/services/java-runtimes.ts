@@ -13,7 +13,7 @@ const COMPONENTS: Record<string, string> = {
   'java-runtime-delta': '21.0.3',
 };
 
-/** Where the platform's runtimes keep what lies in "bin" and "lib". */
+/** The folder that holds "bin" and "lib" in the runtimes of each platform. */
 const HOMES: Record<string, string> = {
   linux: '',
   'mac-os': 'jre.bundle/Contents/Home/',
@@ -21,7 +21,7 @@ const HOMES: Record<string, string> = {
   ...(hasCSharpCompiler() && { 'windows-x64': '' }),
 };
 
-/** The tools of installers are real programs: a real Java runs them where the machine has one. */
+/** Starts the tiny Java. Only installers' tools run in a real Java, if the machine has one. */
 const JAVA_SCRIPT = `#!/bin/sh
 case " $* " in
   *" standin.Processor "* | *" optifine.Patcher "*)
@@ -31,8 +31,8 @@ exec "${process.execPath}" "$(dirname "$0")/../lib/tiny-java.mjs" "$@"
 `;
 
 /**
- * The files of a runtime whose `java` is the tiny game. It runs with this process's own Node.js, on
- * the system of this process.
+ * Returns the files of a runtime whose `java` starts the tiny Java. They work only on this machine,
+ * since they need this process's own Node.js.
  */
 export function javaHome(version: string): Entries {
   return {
@@ -42,7 +42,7 @@ export function javaHome(version: string): Entries {
   };
 }
 
-/** Windows starts no scripts in a program's place. */
+/** Windows can't run a script as "java.exe", so this compiles a small program. */
 const windowsPrograms = service((): Entries => {
   const folder = mkdtempSync(path.join(tmpdir(), 'tiny-java-'));
   try {
@@ -55,7 +55,7 @@ const windowsPrograms = service((): Entries => {
   }
 });
 
-/** The runtime as an archive of a vendor, inside a folder of its own. */
+/** Returns a runtime as vendors pack it: an archive that holds a single folder. */
 export function javaArchive(version: string, home = ''): Buffer {
   const files = Object.entries(javaHome(version));
   return tarGz(
@@ -93,7 +93,7 @@ function addFiles(service: StandIn, folder: string, home: string, version: strin
   const files: Record<string, unknown> = {
     [`${home}bin`]: { type: 'directory' },
     [`${home}lib`]: { type: 'directory' },
-    // Few players of Windows may make links, so no runtime has any there.
+    // Windows lets few users create links, so no runtime has any there.
     ...(process.platform !== 'win32' && { [`${home}legal`]: { type: 'link', target: 'lib' } }),
   };
   for (const [name, content] of Object.entries(javaHome(version))) {

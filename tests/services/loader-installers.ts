@@ -10,7 +10,7 @@ export interface InstallerOptions {
   loaderVersion: string;
   /** The loader's own library; the installer carries it. */
   library: string;
-  /** Address of a Maven repository. */
+  /** The address of the Maven repository that has the other libraries. */
   repository: string;
 }
 
@@ -22,7 +22,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
   const { loader, gameVersion, loaderVersion, library, repository } = options;
   const tool = 'standin:installertools:1.4.1';
   const helper = 'standin:binarypatcher:1.1.1';
-  // Profiles leave out lists that would be empty, and sometimes the values for the server.
+  // As in real profiles, empty lists are left out, and `PATCHED_SHA` has no server value.
   const processor = (sides: string[] | undefined, args: string[]): InstallerProcessor => ({
     ...(sides && { sides, classpath: [helper] }),
     jar: tool,
@@ -52,7 +52,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
     ],
     libraries: await Promise.all([tool, helper].map((name) => checkedLibrary(repository, name))),
   };
-  // These two libraries have no address: the installer carries the first, and a processor makes the second.
+  // Both libraries lack an address: the installer carries the first, a processor makes the second.
   const own = await Promise.all(
     [library, `${library}:client`].map((name) => checkedLibrary('', name)),
   );

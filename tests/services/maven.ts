@@ -3,10 +3,7 @@ import { answerFile, fileRecord, jar } from './archives.ts';
 import { PROCESSOR_CLASS } from './real-tools.ts';
 import { StandIn } from './server.ts';
 
-/**
- * The jar that this repository, and the game's own, hold at a Maven path. Those below "standin" are
- * tools of a loader's installer.
- */
+/** Returns the jar at a Maven path. Jars below "standin" are tools of a loader's installer. */
 export function libraryAt(path: string): Promise<Buffer> {
   if (path.startsWith('standin/')) {
     return jar({ 'standin/Processor.class': PROCESSOR_CLASS }, 'standin.Processor');
@@ -15,7 +12,7 @@ export function libraryAt(path: string): Promise<Buffer> {
   return jar(Object.fromEntries(names.map((name) => [name, path])));
 }
 
-/** A library as the descriptions of loaders list it, with its file in a repository. */
+/** Returns the JSON entry of a library, with the address, hash and size of its file. */
 export async function checkedLibrary(repository: string, coordinate: string) {
   const path = mavenPath(coordinate);
   const artifact = { path, ...fileRecord(`${repository}/${path}`, await libraryAt(path)) };
@@ -28,7 +25,7 @@ export async function startMaven(): Promise<StandIn> {
   maven.on('GET', '/*', async ({ path }) =>
     answerFile(path, await libraryAt(path.slice(1).replace(/\.sha1$/, ''))),
   );
-  // Only their installers carry the first two, and only the game's own repository has the last.
+  // Installers carry the libraries of Forge and NeoForge; the game's own repository has Mojang's.
   const elsewhere = ['/net/minecraftforge/*', '/net/neoforged/*', '/com/mojang/*'];
   for (const path of elsewhere) {
     maven.on('GET', path, () => ({ status: 404 }));

@@ -10,7 +10,7 @@ export interface Player {
   uuid: string;
   name: string;
   ownsGame: boolean;
-  /** False: nobody ever chose a name for the game. */
+  /** False if the player never chose a name for the game. */
   hasProfile: boolean;
   /** Xbox Live's reason for turning the account away. */
   xboxError?: number;
@@ -23,7 +23,7 @@ type TokenKind = 'code' | 'microsoft' | 'refresh' | 'xbox' | 'xsts' | 'minecraft
 interface Token {
   kind: TokenKind;
   player: Player;
-  /** Of a code: the address that it was sent to. */
+  /** Only codes have this: the address that the code was sent to. */
   redirectUri?: string;
 }
 
@@ -35,13 +35,13 @@ interface Token {
 export class MicrosoftServices extends StandIn {
   readonly clientId = '00000000-1111-2222-3333-444444444444';
   readonly players: Player[] = [];
-  /** Who sits at the browser. Nobody: the sign-in page is refused. */
+  /** The player who sits at the browser. If there is none, the sign-in is refused. */
   atBrowser: Player | undefined;
   /** Lifetimes in seconds, as new tokens carry them. */
   lifetimes = { microsoft: 3600, minecraft: 86_400 };
   /** The friends services, which know the same players. */
   readonly friends: FriendsSociety;
-  /** Skins and capes, of the same players too. */
+  /** The players' skins and capes. */
   readonly wardrobe: Wardrobe;
   readonly #tokens = new Map<string, Token>();
 
@@ -97,7 +97,7 @@ export class MicrosoftServices extends StandIn {
     return player;
   }
 
-  /** A route of the Minecraft services for the player whose token the request carries. */
+  /** Adds a route to the Minecraft services. `answer` receives the player whose token was sent. */
   onMinecraft(
     method: string,
     path: string,
@@ -119,7 +119,7 @@ export class MicrosoftServices extends StandIn {
     for (const [text, token] of this.#tokens) if (token.kind === kind) this.#tokens.delete(text);
   }
 
-  /** The tokens that are good now. */
+  /** Returns the tokens that are still valid. */
   tokens(kind: TokenKind): string[] {
     return [...this.#tokens].filter(([, token]) => token.kind === kind).map(([text]) => text);
   }
@@ -155,7 +155,7 @@ export class MicrosoftServices extends StandIn {
       token?.kind === kind &&
       token.redirectUri === (form.get('redirect_uri') ?? undefined);
     if (!isRight) return { status: 400, body: { error: 'invalid_grant' } };
-    // Codes and refresh tokens serve once.
+    // Codes and refresh tokens can be used only once.
     this.#tokens.delete(text);
     return {
       body: {
@@ -224,7 +224,7 @@ export class MicrosoftServices extends StandIn {
   }
 }
 
-/** With a few players who know each other; Alex sits at the browser. */
+/** Starts the services with a few players who know each other. Alex sits at the browser. */
 export async function startMicrosoft(): Promise<MicrosoftServices> {
   const services = await new MicrosoftServices().start();
   const { friends, wardrobe } = services;

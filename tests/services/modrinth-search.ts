@@ -6,7 +6,6 @@ import {
   type ProjectOrder,
 } from './catalogue/catalogue.ts';
 
-/** Categories belong to a kind of project. */
 const CATEGORIES: Record<string, string[]> = {
   mod: (
     'adventure cursed decoration economy equipment food game-mechanics library magic minigame ' +
@@ -35,7 +34,7 @@ export const SEARCH_ORDERS: Record<string, ProjectOrder> = {
 
 type Facet = (hit: { project_type: string; categories: string[]; versions: string[] }) => boolean;
 
-/** Undefined for what the search doesn't know; without facets everything fits. */
+/** Returns undefined if the search doesn't know a facet. Without facets, every project matches. */
 export function parseFacets(text: string | null): Facet[][] | undefined {
   const groups = JSON.parse(text ?? '[]') as string[][];
   const facets = groups.map((group) => group.map(toFacet));

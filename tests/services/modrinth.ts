@@ -14,7 +14,7 @@ import { StandIn, type StandInAnswer, type StandInRequest } from './server.ts';
 
 const NOT_FOUND: StandInAnswer = { status: 404 };
 
-/** Modrinth, interface version 2, and the place where its files lie. */
+/** Version 2 of the Modrinth API, with the server that its files are downloaded from. */
 export class ModrinthService extends StandIn {
   readonly #shelf: Shelf;
   readonly #pictures: PictureService;
@@ -283,7 +283,7 @@ export class ModrinthService extends StandIn {
     return Object.fromEntries(await Promise.all(entries)) as object;
   }
 
-  /** Describes a modpack; the launcher fetches what it names. */
+  /** Returns a modpack's index. The launcher downloads the files that it lists. */
   async #packIndex({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
     const [name, loaderVersion] = loader;
     const files = content.map(async (release) => {
@@ -331,7 +331,6 @@ interface HashQuery {
 
 const PACK_LOADERS: Record<string, string> = { fabric: 'fabric-loader', quilt: 'quilt-loader' };
 
-/** The list that a query carries as JSON. */
 function listOf(query: URLSearchParams, name: string): string[] | undefined {
   const text = query.get(name);
   return text === null ? undefined : (JSON.parse(text) as string[]);
@@ -343,7 +342,7 @@ function filterOf(loaders?: string[], games?: string[]): (version: VersionPlan) 
     (!games || version.games.some((game) => games.includes(game)));
 }
 
-/** Data packs count as mods. */
+/** Modrinth lists data packs as mods. */
 function typeOf({ type }: ProjectPlan): string {
   return type === 'datapack' ? 'mod' : type;
 }

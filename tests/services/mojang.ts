@@ -23,13 +23,13 @@ const VERSIONS = {
 
 type GameVersion = keyof typeof VERSIONS;
 
-/** Of these versions, only 1.20.1 was published anew. What changed has the names of the old files. */
+/** 1.20.1 has its own asset index and logging file, named like those of other versions. */
 const LATER_ASSETS = { 'minecraft/lang/nds_de.json': '{"menu.quit":"Speel Enn"}' };
 const LATER_LOGGING_CONFIG = '<Configuration status="WARN"/>';
 
 const MAIN_CLASS = 'net.minecraft.client.main.Main';
 
-/** What the game of every version takes. */
+/** The arguments that every version of the game takes. */
 export const PLAIN_ARGUMENTS =
   '--username ${auth_player_name} --version ${version_name} --gameDir ${game_directory} ' +
   '--assetsDir ${assets_root} --assetIndex ${assets_index_name} --uuid ${auth_uuid} ' +
@@ -86,7 +86,7 @@ export async function startMojang(): Promise<StandIn> {
   return mojang;
 }
 
-/** Adds a file, JSON where it isn't bytes, and tells what the game's documents say of it. */
+/** Serves a file, as JSON unless it is a buffer, and returns its address, hash and size. */
 function publish(service: StandIn, path: string, content: unknown): FileRecord {
   const bytes = Buffer.isBuffer(content) ? content : Buffer.from(JSON.stringify(content));
   service.get(path, bytes);

@@ -2,7 +2,7 @@ import { answerFile } from './archives.ts';
 import { processingInstaller } from './loader-installers.ts';
 import { StandIn } from './server.ts';
 
-/** Oldest first. The builds for 1.20.1 lie under the name of the loader that it came from. */
+/** Game versions by artifact and build, oldest first. For 1.20.1 the artifact is still "forge". */
 const BUILDS: Record<string, Record<string, string>> = {
   forge: { '1.20.1-47.1.99': '1.20.1', '1.20.1-47.1.106': '1.20.1' },
   neoforge: {

@@ -1,10 +1,10 @@
 import sharp from 'sharp';
 
-/** The picture of a classic skin whose shirt has the colour. */
+/** Returns the picture of a classic skin with a shirt of the given colour. */
 export function drawSkin(shirt: string): Promise<Buffer> {
   const [tone, hair, trousers] = ['#d9a57b', '#4a2f1b', '#2f3b69'];
   return draw(64, 64, [
-    // Head: all sides, then hair, then the eyes of its front.
+    // Head: all sides, then hair, then the eyes.
     [0, 8, 32, 8, tone],
     [16, 0, 8, 8, tone],
     [8, 0, 8, 8, hair],

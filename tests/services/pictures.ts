@@ -6,7 +6,7 @@ import { StandIn } from './server.ts';
 
 const ICONS = path.join(import.meta.dirname, '../../resources/instance-icons');
 
-/** Sky above, sky below, light, and the hills from far to near. */
+/** The colours of the sky's top and bottom, the sun or moon, and the hills from far to near. */
 const MOODS = [
   ['#7cc4f0', '#e6f4fb', '#fff3b0', '#8fb7a5', '#5f9a6b', '#3c7446'],
   ['#2b2350', '#e8825a', '#ffd08a', '#6d4a72', '#46315a', '#281f3d'],

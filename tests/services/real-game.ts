@@ -25,5 +25,5 @@ export const REAL_GAME_CLASS = Buffer.from(
   'base64',
 );
 
-/** Where it lies in a jar. */
+/** The path of the class in the game's jar. */
 export const REAL_GAME_FILE = 'net/minecraft/client/main/Main.class';

@@ -1,6 +1,6 @@
 /**
  * The programs that loader installers and OptiFine bring along, for any Java from version 8 on. The
- * tiny Java imitates them where the machine has no other.
+ * tiny Java imitates them where the machine has no real Java.
  *
  *   package standin;
  *   import java.io.File;

@@ -34,7 +34,7 @@ export type Trouble =
   | { until: Promise<void> }
   /** Takes the request and never answers. */
   | 'hang'
-  /** The right head and this many bytes of the body; then the connection breaks, or falls silent. */
+  /** Sends the headers and this many bytes of the body, then breaks the connection or stalls. */
   | { cutAfterBytes: number }
   | { stallAfterBytes: number };
 
@@ -47,7 +47,7 @@ export class StandIn {
   static portFor: (name: string) => number = () => 0;
 
   readonly name: string;
-  /** The program's addresses that lead here. */
+  /** The addresses that the program must use to reach this service. */
   endpoints: Partial<EndpointTable> = {};
   /** Every request that arrived, oldest first. */
   readonly requests: StandInRequest[] = [];
@@ -58,7 +58,6 @@ export class StandIn {
   #routes: { method: string; pattern: RegExp; answer: Answerer }[] = [];
   #troubles: { prefix: string; trouble: Trouble; left: number }[] = [];
 
-  /** With a certificate it speaks https. */
   constructor(name: string, certificate?: Certificate) {
     this.name = name;
     this.#scheme = certificate ? 'https' : 'http';
@@ -88,13 +87,13 @@ export class StandIn {
     await closed;
   }
 
-  /** As a lost network would: all connections break. The port stays, or somebody else could get it. */
+  /** Breaks all connections, as a lost network would. The port stays taken: nobody else gets it. */
   cutOff(): void {
     this.#isCutOff = true;
     this.#server.closeAllConnections();
   }
 
-  /** The network is back. */
+  /** Accepts connections again after `cutOff`. */
   resume(): void {
     this.#isCutOff = false;
   }
@@ -116,12 +115,11 @@ export class StandIn {
     this.#routes.unshift({ method, pattern: toPattern(path), answer });
   }
 
-  /** From now on requests below the path meet trouble, as often as told. */
+  /** Makes the next `times` requests below the path meet this trouble. */
   trouble(prefix: string, trouble: Trouble, times = Infinity): void {
     this.#troubles.push({ prefix, trouble, left: times });
   }
 
-  /** Ends all trouble. */
   recover(): void {
     this.#troubles = [];
   }

@@ -4,7 +4,7 @@
 //   files      texts by path below the working folder, such as a crash report
 //   stayMs     how long the game runs after that
 //   exitCode   how it ends
-//   curedBy    a file, and a text in it, with which the game runs as usual in place of all that
+//   curedBy    a file and a text: if the file contains the text, the game runs as usual instead
 // It also imitates the tools that loader installers and OptiFine run; see real-tools.ts.
 import {
   copyFileSync,
@@ -50,7 +50,7 @@ function usualGame() {
   };
 }
 
-/** As the game prints what it logs. */
+/** Returns a log message in the XML form that the game prints. */
 function toLogEvent(message) {
   return [
     `<log4j:Event logger="tiny.Game" timestamp="${Date.now()}" level="INFO" thread="Render thread">`,
@@ -59,7 +59,7 @@ function toLogEvent(message) {
   ].join('\r\n');
 }
 
-/** Like the game, it notes where it was led to; the launcher then offers to go there again. */
+/** Like the game, notes which world or server it opened. The launcher then offers to reopen it. */
 function noteQuickPlay() {
   const valueOf = (option) => (args.includes(option) ? args[args.indexOf(option) + 1] : undefined);
   const world = valueOf('--quickPlaySingleplayer');
@@ -68,7 +68,7 @@ function noteQuickPlay() {
   const id = world ?? server;
   if (!file || !id) return;
   const type = world ? 'singleplayer' : 'multiplayer';
-  // All servers that aren't in the player's own list have this name there.
+  // The game gives this name to every server that isn't in the player's own list.
   const name = world ?? 'Minecraft Server';
   const lastPlayedTime = new Date().toISOString();
   write(file, JSON.stringify([{ type, id, name, lastPlayedTime, gamemode: 'survival' }]));
@@ -87,7 +87,7 @@ async function play() {
   }
   if (plan.curedBy && holds(plan.curedBy)) plan = usualGame();
   const run = { args, env: process.env, cwd: process.cwd(), pid: process.pid };
-  // Tests read it as soon as it is there.
+  // Renamed once it is complete: tests read the file as soon as it exists.
   write('tiny-game-run.json.new', JSON.stringify(run, null, 2));
   renameSync('tiny-game-run.json.new', 'tiny-game-run.json');
   // A real Java ends with this code when it is asked to stop.

@@ -30,7 +30,7 @@ export class Wardrobe {
     services.on('GET', '/session/minecraft/profile/:uuid', ({ params }) =>
       this.#publicProfile(params.uuid),
     );
-    // The maker's own service has the same form.
+    // The maker's own profile service answers in the same form.
     services.on('GET', '/profile/secure/:uuid.json', ({ params }) =>
       this.#publicProfile(params.uuid),
     );
@@ -48,7 +48,7 @@ export class Wardrobe {
     };
   }
 
-  /** The address of a picture. */
+  /** Stores a picture and returns its address. */
   hang(picture: Buffer): string {
     const id = hashOf(picture, 'sha256');
     this.#pictures.set(id, picture);
@@ -94,7 +94,7 @@ export class Wardrobe {
   }
 }
 
-/** The profile as the Minecraft services answer it to the player. */
+/** Returns the player's own profile, as the Minecraft services send it. */
 export function profileOf({ uuid, name, skins, capes }: Player): object {
   return { id: uuid, name, skins, capes, profileActions: {} };
 }

@@ -9,7 +9,6 @@ import { MORE_MODS } from './more-mods.ts';
 import { DATA_PACKS, RESOURCE_PACKS, SHADERS, WORLDS } from './packs.ts';
 import type { PackPlan, ProjectPlan, VersionPlan } from './plans.ts';
 
-/** A version with its project. */
 export interface Release {
   project: ProjectPlan;
   version: VersionPlan;
@@ -46,7 +45,6 @@ export class Catalogue {
     this.projects = projects;
   }
 
-  /** Fails for what the catalogue doesn't have. */
   release(slug: string, number: string): Release {
     const project = this.projects.find((each) => each.slug === slug);
     const version = project?.versions.find((each) => each.number === number);
@@ -54,7 +52,7 @@ export class Catalogue {
     return { project, version };
   }
 
-  /** Made when it is first asked for. */
+  /** Makes the file on the first call only. */
   file({ project, version }: Release): Promise<CatalogueFile> {
     return remember(this.#files, version, async () =>
       describeFile(filenameOf(project, version), await contentFile(project, version)),
@@ -100,7 +98,7 @@ export class Shelf {
   }
 }
 
-/** What a platform writes into a modpack, besides the files that lie in it. */
+/** Returns a modpack's filename and its manifest in the platform's form, without the overrides. */
 type PackMaker = (
   release: Release,
   pack: PackPlan,
@@ -124,7 +122,7 @@ function describeFile(filename: string, bytes: Buffer): CatalogueFile {
   };
 }
 
-/** By what players type; every word must be there. */
+/** Whether every word of a search is in the project's name, summary or slug. */
 export function matches({ name, summary, slug }: ProjectPlan, words: string | null): boolean {
   const text = `${name} ${summary} ${slug}`.toLowerCase();
   return (words ?? '')
@@ -150,7 +148,7 @@ export function descriptionOf({ description, name, summary }: ProjectPlan): stri
   return description ?? `${summary}\n\n*${name}* needs no settings.`;
 }
 
-/** As Modrinth's ids look; always the same for the same names. */
+/** Returns an id in Modrinth's form, always the same one for the same names. */
 export function modrinthId(...names: string[]): string {
   const letters = 'ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz0123456789';
   return [...digest(names).subarray(0, 8)].map((byte) => letters[byte % letters.length]).join('');

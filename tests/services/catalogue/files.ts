@@ -6,7 +6,6 @@ import type { ProjectPlan, VersionPlan } from './plans.ts';
 
 const ICONS = path.join(import.meta.dirname, '../../../resources/instance-icons');
 
-/** The project's picture, if it has one. */
 export function iconOf({ icon }: ProjectPlan): Buffer | undefined {
   return icon && readFileSync(path.join(ICONS, `${icon}.png`));
 }
@@ -15,7 +14,7 @@ export function filenameOf({ slug, type }: ProjectPlan, { number }: VersionPlan)
   return `${slug}-${number}.${type === 'mod' ? 'jar' : 'zip'}`;
 }
 
-/** A small file that the game, and the launcher, can read. Modpacks are made by each platform. */
+/** Returns a small file that the game and the launcher can read. Modpacks are made by `Shelf`. */
 export function contentFile(project: ProjectPlan, version: VersionPlan): Promise<Buffer> {
   const picture = iconOf(project);
   const pack: Entries = {
@@ -30,7 +29,7 @@ export function contentFile(project: ProjectPlan, version: VersionPlan): Promise
     case 'shader':
       return zip({ 'shaders/final.fsh': `// ${project.name} ${version.number}\nvoid main() {}\n` });
     case 'world': {
-      // Packed on a Mac, in a folder of its own, as many are.
+      // As in many archives, the world lies two folders deep, and a Mac has added files.
       const folder = `${project.name} v${version.number}/${project.name}`;
       return zip({
         [`${folder}/level.dat`]: writeLevelDat({

@@ -94,7 +94,7 @@ export const MODPACKS: ProjectPlan[] = [
     ],
   },
   {
-    // Its newer version brings an older Railwright than players have by then.
+    // Version 2.1 adds Railwright 4.7.1. Players of 2.0 may already have added the newer 4.8.0.
     slug: 'copper-coast',
     type: 'modpack',
     name: 'Copper Coast',

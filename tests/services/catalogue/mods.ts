@@ -218,7 +218,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // On CurseForge its files have no address; Modrinth has the same ones.
+    // CurseForge gives no download URLs for this mod's files. Modrinth has the same files.
     slug: 'quiet-steps',
     type: 'mod',
     name: 'Quiet Steps',
@@ -311,7 +311,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // For servers; only Modrinth has such, and counts them as mods.
+    // A server plugin: Modrinth lists those among its mods, CurseForge doesn't.
     slug: 'night-watch',
     type: 'mod',
     name: 'Night Watch',

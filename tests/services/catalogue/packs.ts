@@ -26,7 +26,7 @@ export const RESOURCE_PACKS: ProjectPlan[] = [
     ],
   },
   {
-    // Needs a mod, which belongs into another folder.
+    // Needs a mod, which is installed in another folder than this resource pack.
     slug: 'stained-lanterns',
     type: 'resourcepack',
     name: 'Stained Lanterns',
@@ -137,7 +137,7 @@ export const DATA_PACKS: ProjectPlan[] = [
   },
 ];
 
-/** Modrinth has none. */
+/** Only on CurseForge: Modrinth offers no worlds. */
 export const WORLDS: ProjectPlan[] = [
   {
     slug: 'the-sunken-library',

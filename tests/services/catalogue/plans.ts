@@ -6,13 +6,13 @@ import type {
 } from '../../../bridge/records/content.ts';
 import type { BuiltInIcon } from '../../../renderer/base/icons/built-in-icons.ts';
 
-/** What the catalogue says of a project; ids, dates of the project, files and hashes follow from it. */
+/** What the catalogue says of a project. Its ids, dates, files and hashes follow from this. */
 export interface ProjectPlan {
   slug: string;
   type: ContentType;
   name: string;
   summary: string;
-  /** Lists show the first. */
+  /** Search results name only the first. */
   authors: string[];
   icon?: BuiltInIcon;
   /** Slugs. */
@@ -25,7 +25,7 @@ export interface ProjectPlan {
   followers: number;
   /** Where it is offered; both platforms when left out. */
   only?: ContentPlatform;
-  /** CurseForge may not hand its files to other programs. */
+  /** CurseForge gives other programs no download URLs for this project's files. */
   isWithheld?: boolean;
   /** Newest first. */
   versions: VersionPlan[];
@@ -33,7 +33,7 @@ export interface ProjectPlan {
 
 export interface VersionPlan {
   number: string;
-  /** A day. */
+  /** A day, such as "2024-01-08". */
   published: string;
   games: string[];
   /** As Modrinth names them. */
@@ -41,18 +41,18 @@ export interface VersionPlan {
   channel?: ReleaseType;
   /** In Markdown. */
   changelog?: string;
-  /** Slugs of other projects; one that the catalogue doesn't have was deleted since. */
+  /** Slugs of other projects. Those that the catalogue doesn't have stand for deleted projects. */
   needs?: Partial<Record<DependencyType, string[]>>;
-  /** Taken back: Modrinth forgets it, CurseForge still lists it. */
+  /** Withdrawn by its authors: Modrinth no longer lists the version, CurseForge still does. */
   isGone?: boolean;
-  /** Of a modpack. */
+  /** Only modpacks have this. */
   pack?: PackPlan;
 }
 
 export interface PackPlan {
   /** Such as "fabric" and "0.15.3". */
   loader: [name: string, version: string];
-  /** Slug and number of the versions that it brings. */
+  /** Slugs and version numbers of the projects in the modpack. */
   content: [slug: string, number: string][];
   /** Further files, by their path in the instance. */
   overrides: Record<string, string>;

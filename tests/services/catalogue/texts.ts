@@ -1,6 +1,6 @@
-/** Longer texts of projects, in Markdown with what authors put into it. */
+/** Long descriptions and a changelog in Markdown, with the tables and HTML that authors use. */
 
-/** A description's pictures come from anywhere; this one needs no server. */
+/** A picture for a description, as a data URL: no server is needed. */
 const DIVIDER =
   'data:image/svg+xml,%3Csvg%20xmlns=%22http://www.w3.org/2000/svg%22%20width=%22640%22%20height=%2224%22%3E%3Crect%20width=%22640%22%20height=%2224%22%20rx=%2212%22%20fill=%22%23e0a63a%22/%3E%3C/svg%3E';
 
@@ -85,7 +85,7 @@ ${CHAPTERS.map(([title]) => `- **${title}**: three faults less than before`).joi
 Worlds from before 4.0 are converted when they are opened. **Make a copy first.**
 `;
 
-/** All that a stranger might try on whoever reads it. */
+/** A description that tries to run scripts, cover the page and lead readers to other sites. */
 export const HOSTILE_TEXT = `# Free diamonds
 
 <style>body { display: none !important }</style>
