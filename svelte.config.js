@@ -1,6 +1,6 @@
 /**
- * Only the checks read this file, not the build. In a folder that is called "src", they would complain
- * about packages too.
+ * Only the checks read this file, not the build. Without the filter, they would complain about
+ * packages too when the project lies in a folder that is called "src".
  */
 export default {
   compilerOptions: { warningFilter: ({ filename }) => !filename?.includes('node_modules') },

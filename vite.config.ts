@@ -6,7 +6,7 @@ import { APP_LOGO_SVG } from './renderer/base/icons/brand-marks.ts';
 
 const page = (name: string) => path.join(import.meta.dirname, 'renderer', name);
 
-/** What a page shows before its first script runs must not wait for the style sheets either. */
+/** Moves style sheets to the end of the page: its first content must not wait for them. */
 const firstPaint: Plugin = {
   name: 'first-paint',
   transformIndexHtml: {

@@ -6,7 +6,7 @@ import description from './package.json' with { type: 'json' };
 
 const source = (file: string) => path.join(import.meta.dirname, 'main', file);
 
-/** Stack traces name the sources' lines. Whole maps would cost each start a tenth of a second. */
+/** Keeps only the lines in source maps: whole maps would cost each start a tenth of a second. */
 const linesOnly: Plugin = {
   name: 'lines-only',
   generateBundle(_options, bundle) {
@@ -26,7 +26,7 @@ const linesOnly: Plugin = {
 };
 
 /**
- * The back end, in few files: the runtime would look for, read and strip some hundred at each start.
+ * Builds the back end into few files. Otherwise each start would read many sources and strip types.
  * `dependencies` stay packages: they have parts of their own for each system, or private files that
  * are loaded by name. All others are built in.
  */
@@ -48,7 +48,7 @@ export default defineConfig({
           Object.entries(OWN_PROGRAMS).map(([name, file]) => [name, source(file)]),
         ),
       },
-      // All in one folder, as deep as its source: relative paths to files of the program hold.
+      // Without subfolders, paths in `main/core` like `../../package.json` still work once built.
       output: { entryFileNames: '[name].js', chunkFileNames: '[name].js' },
     },
   },

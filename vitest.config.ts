@@ -2,13 +2,13 @@ import { availableParallelism } from 'node:os';
 import { svelte } from '@sveltejs/vite-plugin-svelte';
 import { defineConfig } from 'vitest/config';
 
-/** Tests wait for conditions, not for times: this only ends one that is stuck on a busy machine. */
+/** The limit for a test: so long that only a stuck one reaches it, even on a busy machine. */
 const PATIENCE_MS = 30_000;
 
 export default defineConfig({
   test: {
     silent: 'passed-only',
-    // A single worker would run all tests of the pages in one world.
+    // At least two: a single worker would run all tests of the pages with the same global objects.
     maxWorkers: Math.max(2, availableParallelism() - 1),
     projects: [
       {
@@ -25,7 +25,7 @@ export default defineConfig({
         resolve: { conditions: ['browser'] },
         test: {
           name: 'pages',
-          // Each file has a world of its own, but jsdom itself is loaded once for all of a thread.
+          // Each file has global objects of its own, but each thread loads jsdom only once.
           pool: 'vmThreads',
           include: ['renderer/**/*.test.ts'],
           environment: 'jsdom',

@@ -22,8 +22,8 @@ if (unknown.length > 0) {
 
 await build();
 for (const name of names) {
-  // In a process of its own: none finds what another has loaded or left behind, and the program's
-  // modules learn from the environment that they must not write into the player's own folder.
+  // Each benchmark has a process and a folder of its own: it finds nothing that another one has
+  // loaded or left behind, and writes nothing into the player's folder.
   const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-bench-'));
   const script = `import('./bench/${name}.ts').then(({ run }) => run());`;
   try {

@@ -24,7 +24,7 @@ if (await isRunningIn(home)) {
 async function startWithServices(): Promise<void> {
   mkdirSync(home, { recursive: true });
 
-  // The files of earlier runs name addresses of the services, so each of them keeps its port.
+  // The files of earlier runs name addresses of the services, so each service keeps its port.
   const portsFile = path.join(home, 'demo-ports.json');
   const ports = existsSync(portsFile)
     ? (JSON.parse(readFileSync(portsFile, 'utf8')) as Record<string, number>)

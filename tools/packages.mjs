@@ -1,4 +1,4 @@
-// Plain JavaScript without packages, as prepare.mjs tells.
+// Runs before any package is installed, maybe on an old Node.js: so it is plain JavaScript.
 import { spawnSync } from 'node:child_process';
 import { existsSync, readFileSync, rmSync } from 'node:fs';
 import { connect } from 'node:net';
@@ -12,11 +12,11 @@ const LIBC =
 
 /** Installs what is missing or outdated in the folder of the sources. Throws when that can't be done. */
 export async function bringPackagesUpToDate(root) {
-  // What npm notes at the end of an installation.
+  // npm writes this file at the end of an installation.
   const installedFile = path.join(root, 'node_modules/.package-lock.json');
   const findOutdated = () => outdatedPackages(wantedPackages(root), readPackages(installedFile));
   if (findOutdated().length === 0) return;
-  // A launcher that runs would lose the files that it runs on.
+  // Replacing packages would take away files that a running launcher still needs.
   const homes = [USER_DATA_DIR, path.join(root, '.demo')];
   if (existsSync(installedFile) && (await Promise.all(homes.map(isRunningIn))).includes(true)) {
     throw new Error(
@@ -32,15 +32,15 @@ export async function bringPackagesUpToDate(root) {
   if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
   }
-  // npm reports no failure when an optional package can't be had. With `yarn start` it is Yarn that
-  // installs, and it doesn't write `installedFile`.
+  // npm reports no failure when an optional package can't be fetched, so this looks for missing
+  // packages. After `yarn start` it can't: there Yarn installs, and doesn't write `installedFile`.
   const missing = existsSync(installedFile) ? findOutdated() : [];
   if (missing.length > 0) {
     throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);
   }
 }
 
-/** The Node.js among the packages, on which they run. There is none for some systems. */
+/** Returns the Node.js among the packages, which runs the program. Some systems have none. */
 export function broughtNode(root) {
   const found = Object.entries(wantedPackages(root)).find(
     ([, description]) => description.bin?.node && isForThisSystem(description),
@@ -59,7 +59,7 @@ function outdatedPackages(wanted, installed) {
   });
 }
 
-/** An optional package that names no system is part of another one, and left out with it. */
+/** Whether the package is made for this system in particular: false if it names no `os`. */
 function isForThisSystem({ os, cpu = process.arch, libc = LIBC }) {
   const fits = (names, own) => [names].flat().includes(own);
   return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, LIBC);
@@ -73,7 +73,7 @@ function readPackages(file) {
   return existsSync(file) ? JSON.parse(readFileSync(file, 'utf8')).packages : {};
 }
 
-/** A running launcher listens where this file says. */
+/** Whether a launcher runs with this folder. It listens at the address in `copy.address`. */
 export function isRunningIn(home) {
   const addressFile = path.join(home, 'copy.address');
   if (!existsSync(addressFile)) return false;
@@ -87,9 +87,9 @@ export function isRunningIn(home) {
 }
 
 /**
- * Runs npm on the machine's own Node.js: on Windows, npm could not replace the Node.js among the packages
- * while running on it. But npm is told the version of that Node.js, on which the packages will run: else
- * it would leave out packages that are too new for the machine's own.
+ * Runs npm on the machine's own Node.js, since Windows can't replace the one among the packages
+ * while that runs. npm leaves out packages that are too new for its Node.js, so it is told the
+ * version of the Node.js that will run them.
  */
 function npm(root, args) {
   const { npm_execpath: script, npm_node_execpath: node = process.execPath } = process.env;

@@ -16,7 +16,7 @@ import { bringPackagesUpToDate, broughtNode, isRunningIn } from './packages.mjs'
 
 export const root = path.dirname(path.dirname(fileURLToPath(import.meta.url)));
 
-/** Kept between runs, as a player's own folder is. */
+/** The demo's own data folder, which is kept between runs. */
 export const demoHome = process.env.TARNWICK_HOME ?? path.join(root, '.demo');
 
 const isWindows = process.platform === 'win32';
@@ -26,13 +26,10 @@ export function nodeFile() {
   return broughtNode(root)?.file ?? process.execPath;
 }
 
-/** The back end's sources ask for it. */
+/** The oldest Node.js that can run the back end's sources. */
 const NEEDED_NODE = [24, 5];
 
-/**
- * Ends with one clear line.
- * @returns {never}
- */
+/** @returns {never} */
 export function fail(line) {
   console.error(line);
   process.exit(1);
@@ -40,7 +37,7 @@ export function fail(line) {
 
 /** Installs what must be there before anything else runs, or says what is missing. */
 export async function prepare() {
-  // The lock file tells this before anything is installed in vain.
+  // `broughtNode` reads only the lock file, so this check works before anything is installed.
   if (!broughtNode(root) && !isNewEnough(process.versions.node)) {
     fail('The packages bring no Node.js for this machine. Install Node.js 24.5 or newer.');
   }
@@ -74,8 +71,8 @@ export function become(command, args, env = {}) {
 }
 
 /**
- * Whoever ends this process means the child, which then ends in its own time. On Windows the console
- * tells both, and a signal from here would kill the child on the spot.
+ * Passes signals that would end this process on to the child, which then ends in its own time. On
+ * Windows the console tells both processes, and a signal from here would kill the child at once.
  */
 export function passSignals(child) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
@@ -83,7 +80,7 @@ export function passSignals(child) {
   }
 }
 
-/** What a start runs, each with what it is made of. */
+/** The built folders that a start needs, each with its sources. */
 const PARTS = [
   {
     folder: 'dist/renderer',
@@ -128,7 +125,7 @@ function isUpToDate(part) {
   );
 }
 
-/** Replaces the old files all at once: another start may be building the same, or reading them. */
+/** Builds into a new folder first, so that another `npm start` never finds half-built files. */
 function buildPart(part) {
   const { folder, first, config } = part;
   const place = path.join(root, folder);
@@ -139,9 +136,9 @@ function buildPart(part) {
   if (run(nodeFile(), [vite, 'build', ...options]) !== 0) {
     fail(`The program could not be built: ${folder}`);
   }
-  // What was saved meanwhile counts as newer.
+  // Dates the build to its beginning, so that sources saved during the build count as newer.
   utimesSync(path.join(incoming, first), begun, begun);
-  // The other start was faster, and runs on its files already.
+  // If another `npm start` has built this part meanwhile, its files stay: it already uses them.
   if (isUpToDate(part)) {
     rmSync(incoming, { recursive: true });
     return;
@@ -162,9 +159,9 @@ function newest(file) {
   return Math.max(stat.mtimeMs, ...readdirSync(file).map((name) => newest(path.join(file, name))));
 }
 
-/** Returns what is missing, in the program's own words. */
+/** Returns the program's own message if it finds no browser for its windows, else undefined. */
 export function missingBrowser() {
-  // The program's own search needs the newer Node.js.
+  // The search needs the Node.js of the packages: this process may run on an older one.
   const search = [path.join(root, 'tools/find-browser.ts')];
   const { status, stderr } = spawnSync(nodeFile(), search, { encoding: 'utf8' });
   return status === 0 ? undefined : stderr.trim();

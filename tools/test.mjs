@@ -50,7 +50,7 @@ const failures = passed.filter((isPassed) => !isPassed).length;
 console.log(`\nchecks: ${passed.length - failures} passed, ${failures} failed`);
 process.exit(failures === 0 ? 0 : 1);
 
-/** Prints what a check has to say in one piece, once it has ended. */
+/** Prints the output of a check in one piece, when the check has ended. */
 async function runAside([name, args]) {
   const child = spawn(nodeFile(), args, {
     cwd: root,

@@ -15,7 +15,7 @@ const AT_ONCE = 8;
 const ROUNDS = 5;
 const ID = 'bench';
 
-/** Lists an instance full of mods with their hashes, against plain reading and hashing. */
+/** Measures listing many mods with their hashes, against plain reading and hashing. */
 export async function run(): Promise<void> {
   const directory = await mkdtemp(path.join(tmpdir(), 'bench-content-'));
   try {
@@ -57,7 +57,6 @@ export async function run(): Promise<void> {
   }
 }
 
-/** Mostly of some hundred kilobytes, some of several megabytes. */
 async function makeMods(folder: string): Promise<string[]> {
   await mkdir(folder);
   const mods: string[] = [];

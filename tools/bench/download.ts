@@ -18,13 +18,13 @@ const ROUNDS = 7;
 
 interface RemoteFile {
   url: string;
-  /** Below the target folder. */
+  /** Relative to the target folder. */
   path: string;
   size: number;
   sha1: string;
 }
 
-/** Downloads files like the game's assets, and checks them again, against plain loops. */
+/** Measures downloading files like the game's assets and checking them, against plain loops. */
 export async function run(): Promise<void> {
   const server = fork(path.join(import.meta.dirname, 'servers/static-files.ts'));
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-download-'));

@@ -10,7 +10,7 @@ const FILES = 2000;
 const AT_ONCE = 8;
 const ROUNDS = 7;
 
-/** Hashes and copies files like those of a game folder, against the plain runtime calls. */
+/** Measures hashing and copying files of a game folder, against the plain runtime calls. */
 export async function run(): Promise<void> {
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-files-'));
   try {

@@ -7,7 +7,7 @@ import { copyGameFolder } from '../../main/content/imports/game-folder-copy.ts';
 const FILES = 20_000;
 const ROUNDS = 5;
 
-/** Copies the game folder of a large instance, against the runtime's own recursive copy. */
+/** Measures copying a large instance's game folder, against the runtime's own recursive copy. */
 export async function run(): Promise<void> {
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-import-'));
   const [source, target] = [path.join(folder, 'source'), path.join(folder, 'target')];

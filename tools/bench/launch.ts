@@ -6,7 +6,7 @@ import { createInterface } from 'node:readline';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../bridge/records/instances.ts';
 import type { VersionJson } from '../../bridge/records/version-json.ts';
-// Registers itself when it is imported; the launch asks for it.
+// Importing this module registers the installation manager, which a launch needs.
 import '../../main/instances/install/installation-manager.ts';
 import { getAccountManager } from '../../main/accounts/signin/account-manager.ts';
 import { openNetwork } from '../../main/base/network/net-fetch.ts';
@@ -35,7 +35,7 @@ const JAVA = process.env.JAVA_HOME ? `${process.env.JAVA_HOME}/bin/java` : '/usr
 const COMPONENT = 'java-runtime-gamma';
 const ID = 'bench';
 
-/** From the request to play until the game runs, against the same command started by hand. */
+/** Measures how long a launch takes until the game runs, against the same command run by hand. */
 export async function run(): Promise<void> {
   openNetwork();
   setPlatform(new RecordingPlatform());
@@ -69,7 +69,7 @@ async function launch(runner: GameRunner): Promise<number> {
   const requested = Date.now();
   await runner.launch(ID);
   while (runner.isRunning(ID)) await sleep(5);
-  // What is tidied up after the game would disturb the next round.
+  // Lets the program tidy up after the game, which would otherwise slow down the next round.
   await sleep(100);
   return startedAt(runner.getLogBuffer(ID)[0]) - requested;
 }
@@ -101,7 +101,7 @@ async function buildCommand(): Promise<LaunchCommand> {
   }).build();
 }
 
-/** What lies on disk after an installation, with a real Java behind the runtime's name. */
+/** Writes the files of an installed game. Its Java runtime only calls this machine's own Java. */
 async function installEverything(): Promise<void> {
   const client = await jar({ [REAL_GAME_FILE]: REAL_GAME_CLASS });
   const libraries = Array.from({ length: LIBRARIES }, (_, n) => {

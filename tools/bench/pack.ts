@@ -14,7 +14,7 @@ import { openNetwork } from '../../main/base/network/net-fetch.ts';
 import type { MrpackFile } from '../../main/content/packs/mrpack-index.ts';
 import { replaceEndpoints } from '../../main/core/endpoints.ts';
 import { getInstallationManager } from '../../main/instances/install/installation-manager.ts';
-// Registers itself when it is imported; the installation asks for it.
+// Importing this module registers the game runner, which an installation needs.
 import '../../main/instances/launch/game-runner.ts';
 import { writeTarnpack } from '../../main/instances/packs/export-pack.ts';
 import { getInstanceManager } from '../../main/instances/records/instance-manager.ts';
@@ -30,7 +30,7 @@ const WRITES_AT_ONCE = 16;
 const ROUNDS = 7;
 const EXPORTED = [5000, 20_000];
 
-/** Installs a modpack, against a plain loop that fetches and unpacks the same; then exports. */
+/** Measures installing a modpack, against a plain loop that does the same, and then exporting. */
 export async function run(): Promise<void> {
   const server = fork(path.join(import.meta.dirname, 'servers/static-files.ts'));
   const services = await startServices();
@@ -114,7 +114,6 @@ async function installPlainly(pack: string, mods: MrpackFile[], folder: string):
   );
 }
 
-/** Of 100 kB to 2 MB. */
 function describeMods(server: string): MrpackFile[] {
   return Array.from({ length: MODS }, (_, n) => {
     const [start, fileSize] = [n * 1000, 100_000 + Math.round(1_900_000 * (n / MODS) ** 3)];
@@ -129,7 +128,7 @@ function describeMods(server: string): MrpackFile[] {
   });
 }
 
-/** Configuration, mostly: small texts in many folders. */
+/** Writes a modpack with many small configuration files in many folders. */
 async function writePack(file: string, files: MrpackFile[]): Promise<void> {
   const index = {
     formatVersion: 1,
@@ -147,7 +146,7 @@ async function writePack(file: string, files: MrpackFile[]): Promise<void> {
   await writeZip([{ kind: 'data', data, dest: 'modrinth.index.json' }, ...overrides], file);
 }
 
-/** The time for a file must not grow with their number. */
+/** Exports few files and many: the time for each file must not grow with their number. */
 async function measureExport(folder: string): Promise<void> {
   const times: number[] = [];
   for (const count of EXPORTED) {

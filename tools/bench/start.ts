@@ -9,10 +9,10 @@ import { Program } from '../../tests/app/program.ts';
 import { startServices, type Services } from '../../tests/services/all.ts';
 
 const ROUNDS = 9;
-/** By then, what the start has set going is done. */
+/** After this time, all work that the start has begun is done. */
 const IDLE_AFTER_MS = 10_000;
 
-/** As `npm start` runs it. */
+/** The built program, which `npm start` runs too. */
 const BUILT: [string, string] = [
   process.execPath,
   path.join(import.meta.dirname, '../../dist/main/entry.js'),
@@ -28,7 +28,7 @@ const FIRST_PAINT = `new Promise((resolve) => {
   }).observe({ type: 'paint', buffered: true });
 })`;
 
-/** From the start of the process to the first painted page, against a browser with an empty page. */
+/** Measures the time until the first page is painted, against a browser with an empty page. */
 export async function run(): Promise<void> {
   const services = await startServices();
   const folder = mkdtempSync(path.join(tmpdir(), 'bench-start-'));
@@ -100,7 +100,7 @@ async function startBrowser(profileDir: string): Promise<number> {
   return result.value - started;
 }
 
-/** Of the back end; the browser has processes of its own. */
+/** Prints the memory of the back end alone: the browser has processes of its own. */
 async function tellMemory(services: Services, home: string): Promise<void> {
   if (process.platform === 'win32') return;
   const program = await Program.start(services, { home, command: BUILT });

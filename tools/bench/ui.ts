@@ -15,14 +15,14 @@ const FEW = 5;
 const MANY = 500;
 const ROUNDS = 9;
 const SCROLL = `() => { document.querySelector('.page-scroll').scrollTop += 80; }`;
-/** Of one instance. */
+/** How many mods one instance has, and how many files another one has. */
 const MODS = 2000;
 const FILES = 20_000;
 
-/** Of one project. */
+/** How many versions one project has. */
 const VERSIONS = 200;
 
-/** The library of a player with many instances, against that of one with few. */
+/** Measures the pages with many instances, mods and files, against the same pages with few. */
 export async function run(): Promise<void> {
   publishVersions(VERSIONS);
   const services = await startServices();
@@ -104,7 +104,7 @@ async function compare(
   );
 }
 
-/** From the page's first moment, with the splash screen that every start shows for a while. */
+/** Returns the time from a reload until the main layout shows, including the splash screen. */
 async function timeOfWindow(page: Page): Promise<number> {
   await page.reload();
   await page.waitForSelector('nav [data-index]');

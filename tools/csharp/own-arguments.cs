@@ -2,7 +2,7 @@ using System;
 
 static class OwnArguments
 {
-    // As they were written, so that nothing has to be quoted anew.
+    // The arguments as they were written, so that nothing has to be quoted again.
     public static string Text
     {
         get

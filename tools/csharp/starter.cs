@@ -1,6 +1,6 @@
-// Starts the version of Tarnwick that the file "current" names; no update replaces this starter. As long
-// as there is a file "previous", that version is on trial: the starter waits for its end, and when it has
-// failed, the version in "previous" comes back.
+// Starts the version of Tarnwick that the file "current" names; no update replaces this starter.
+// While there is a file "previous", the version in "current" is on trial: the starter waits for its
+// end, and if it fails, goes back to the version in "previous".
 using System;
 using System.Diagnostics;
 using System.IO;
@@ -22,21 +22,21 @@ static class Starter
         {
             if (Folder.IndexOf(@"\AppData\Local\Temp\", StringComparison.OrdinalIgnoreCase) >= 0)
             {
-                // WinRAR unpacks an archive there to start a file in it, and deletes all once that has ended.
+                // WinRAR unpacks an archive there to open a file in it, and deletes all later.
                 Tell(Advice);
                 return;
             }
-            // Set for the whole computer, for other programs, these may keep the runtime from starting.
+            // These may be set for other programs, and can keep the runtime from starting.
             Environment.SetEnvironmentVariable("OPENSSL_CONF", null);
             Environment.SetEnvironmentVariable("NODE_OPTIONS", null);
-            // Else the runtime refuses to start in the compatibility mode for Windows 7.
+            // Without this, the runtime refuses to start in the compatibility mode for Windows 7.
             Environment.SetEnvironmentVariable("NODE_SKIP_PLATFORM_CHECK", "1");
             // After the user's click only the starter may come to the front. This passes that right on.
             AllowSetForegroundWindow(AnyProcess);
             string version = Read(Current);
             if (File.Exists(Previous))
             {
-                // On its way out the program may have installed another version.
+                // Goes back only if the failed version is still on trial and still current.
                 if (EndsWell(version) || !File.Exists(Previous) || Read(Current) != version) return;
                 version = Read(Previous);
                 PutBack();
@@ -51,7 +51,7 @@ static class Starter
 
     static void Tell(string text)
     {
-        // Else the text is blurred on a scaled screen.
+        // Without this, the text is blurred on a scaled screen.
         SetProcessDPIAware();
         MessageBoxW(IntPtr.Zero, text, "Tarnwick", ErrorIcon);
     }
@@ -74,12 +74,12 @@ static class Starter
     {
         try
         {
-            // `true`: the files may be another user's, and their permissions can't be kept then.
+            // `true` ignores that permissions can't be kept when the files belong to another user.
             File.Replace(Previous, Current, null, true);
         }
         catch (Exception)
         {
-            // A player who may not write the folder gets the version before at each start.
+            // In a read-only folder, each start tries the new version, then the one before.
         }
     }
 

@@ -11,9 +11,9 @@ import { makeProgramFolder } from './program-folder.ts';
 import { writeRelease } from './release.ts';
 import { readSigningKey } from './signing-key.ts';
 
-// Without the variables of this machine, which players don't have.
+// Ignores the environment variables of this machine: players don't have them.
 const settings = orFail(() => readBuildSettings(path.join(root, 'build-settings.json'), {}));
-/** Only needed if the program can look for updates. */
+/** The key is only needed if the program can look for updates. */
 const signingKey = hasUpdateSources()
   ? orFail(() => readSigningKey(process.env.TARNWICK_SIGNING_KEY, settings.releaseKey))
   : undefined;

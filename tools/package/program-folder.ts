@@ -21,7 +21,7 @@ export function makeProgramFolder(folder: string, version: string): void {
   writeStarter(folder);
 }
 
-/** Those that the program itself needs. Node.js isn't among them: it lies beside the program. */
+/** Returns the packages that the program needs, except Node.js: `runtime` gets a copy of that. */
 function runtimePackages(): string[] {
   const { packages } = JSON.parse(readFileSync(path.join(root, 'package-lock.json'), 'utf8')) as {
     packages: Record<string, { dev?: boolean; bin?: { node?: string } }>;
@@ -33,11 +33,11 @@ function runtimePackages(): string[] {
 
 function copyPart(part: string, program: string): void {
   const source = path.join(root, part);
-  // Packages for other systems aren't here, and settings only where the maker has some.
+  // Packages for other systems aren't installed here, and `build-settings.json` is optional.
   if (!existsSync(source)) return;
   cpSync(source, path.join(program, part), {
     recursive: true,
-    // Packages inside of packages have an entry of their own.
+    // Leaves out the packages inside of this one: `runtimePackages` lists them too.
     filter: (file) => !file.slice(source.length).includes('node_modules'),
   });
 }

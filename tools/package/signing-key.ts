@@ -4,8 +4,8 @@ import { errorMessage } from '../../main/base/errors.ts';
 import { writePublicKey } from '../../main/core/updater/release.ts';
 
 /**
- * The maker's private key. Fails, with what to do, unless the copies that are about to be packaged
- * know its public half: they would take no later release.
+ * Returns the private key that signs releases. Fails, and says what to do, if `knownKey` isn't its
+ * public half: the copies that are packaged now would then accept no later release.
  */
 export function readSigningKey(file: string | undefined, knownKey: string): KeyObject {
   if (!file) {

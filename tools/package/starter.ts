@@ -13,11 +13,11 @@ const NEEDED_ON_MACOS =
 const CAN_RUN = `"$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1`;
 
 /**
- * macOS marks all that a browser has downloaded. Once the player has allowed this starter, it would
- * still block the programs and add-ons that it starts, one after the other.
+ * macOS marks all that a browser has downloaded. Even when the player has allowed the starter,
+ * macOS would block each marked program and add-on that it starts. So the starter unmarks them.
  *
- * Where the runtime can't be run, or read, only this starter can say so. A version on trial gives way to
- * the one before instead.
+ * If the runtime can't be run or read, only the starter can tell the player. It doesn't while a
+ * version is on trial: then the one before starts instead.
  */
 const ON_MACOS = `
 if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
@@ -29,7 +29,7 @@ if [ ! -f "$folder/previous" ] && ! ${CAN_RUN}; then
 fi
 `;
 
-/** Where there is no display, or the runtime can't be run, only the terminal can say so. */
+/** Without a display or a working runtime, the starter stays in the terminal to show the error. */
 const MAY_LEAVE_ON_LINUX = ` && [ "$DISPLAY$WAYLAND_DISPLAY" ] && ${CAN_RUN}`;
 
 /** Once the program has left the terminal, it can say nothing there. */
@@ -38,15 +38,15 @@ const NAME_LOG_ON_LINUX = `
   echo "If no window opens, this file tells why: $home/logs/tarnwick_logs.txt"`;
 
 /**
- * Starts the version that the file "current" names; no update replaces this starter. As long as there is
- * a file "previous", that version is on trial: the starter waits for its end, and when it has failed, the
- * version in "previous" comes back. If the player may not write the folder, that happens at each start.
+ * Starts the version that the file "current" names; no update replaces this starter. While there is
+ * a file "previous", the version in "current" is on trial: the starter waits for its end, and if it
+ * fails, goes back to the version in "previous". In a read-only folder, each start repeats that.
  *
- * On its way out the program may have installed another version, which then stays.
+ * If the program has installed another version before it failed, the starter doesn't go back.
  *
- * File managers open the starter in a terminal, with whose window the launcher and the game would end. So
- * it first starts itself anew outside the terminal: with "setsid", or with "set -m" on macOS, which lacks
- * that command. The terminal may close before that is done; "trap" keeps it from ending the new start.
+ * File managers open the starter in a terminal. Closing that would end the launcher and the game.
+ * So the starter first runs itself again outside the terminal: with "setsid", or with "set -m" on
+ * macOS, which lacks "setsid". "trap" protects the new run if the terminal closes too early.
  */
 const shellStarter = (platform: NodeJS.Platform): string => `#!/bin/sh
 file=$(readlink -f "$0" 2>/dev/null || echo "$0")
@@ -74,7 +74,6 @@ fi
 start "$@"
 `;
 
-/** Writes the program that players start. */
 export function writeStarter(folder: string, platform = process.platform): void {
   if (platform !== 'win32') {
     writeFileSync(path.join(folder, 'tarnwick'), shellStarter(platform), { mode: 0o755 });

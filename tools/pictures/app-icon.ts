@@ -40,7 +40,7 @@ const COLOURS: Record<string, string> = {
 
 const resources = path.join(import.meta.dirname, '..', '..', 'resources');
 
-/** Squares of one size, so that the picture stays sharp at any size. */
+/** Draws each cell as a square, so that the picture stays sharp at any size. */
 function drawing(colourOf: (cell: string) => string | undefined): Buffer {
   const squares = GRID.flatMap((row, y) =>
     [...row].map((cell, x) => {

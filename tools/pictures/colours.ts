@@ -1,4 +1,4 @@
-/** A colour on its way to another one, both as `#rrggbb`. */
+/** Mixes two colours, both as `#rrggbb`. `fraction` is the share of `to`, from 0 to 1. */
 export function mix(from: string, to: string, fraction: number): string {
   const channels = (colour: string) => {
     const value = Number.parseInt(colour.slice(1), 16);
@@ -11,7 +11,7 @@ export function mix(from: string, to: string, fraction: number): string {
   return `#${mixed.map((channel) => channel.toString(16).padStart(2, '0')).join('')}`;
 }
 
-/** From 0 to 1, and the same for every run. */
+/** Returns a number from 0 to 1, always the same one for the same `x` and `y`. */
 export function noise(x: number, y: number): number {
   const value = Math.sin(x * 127.1 + y * 311.7) * 43_758.5453;
   return value - Math.floor(value);

@@ -13,12 +13,12 @@ const FOLDER = path.join(import.meta.dirname, '../../resources/default-skins');
 const SIZE = 64;
 const LIMB_ROWS = 12;
 
-/** Skin and features of the face are smooth; cloth and hair aren't. */
+/** Letters of the smooth colours: skin and features of the face. Cloth and hair get a grain. */
 const SMOOTH = 'sSwemfd';
 
 type Side = 'right' | 'front' | 'left' | 'back' | 'top' | 'bottom';
 
-/** Light comes from above and in front: from -1, black, to 1, white. */
+/** How light each side is, from -1 (black) to 1 (white). Light comes from above and in front. */
 const LIGHT: Record<Side, number> = {
   right: -0.07,
   front: 0,
@@ -37,7 +37,7 @@ interface Box {
   depth: number;
 }
 
-/** The letter of a colour, or a point. Columns and rows count from the top left of the side. */
+/** Returns a colour's letter, or a point for none. `column` and `row` count from the top left. */
 type Painter = (side: Side, column: number, row: number) => string;
 
 class SkinPicture {
@@ -76,7 +76,7 @@ class SkinPicture {
     if (letter === '.') return;
     const colour = this.#colours[letter];
     if (!colour) throw new Error(`"${letter}" is no colour of this skin`);
-    // Three steps, so that the file stays small.
+    // The grain has only three shades, so that the file stays small.
     const grain = SMOOTH.includes(letter) ? 0 : (Math.floor(noise(x, y) * 3) - 1) * 0.05;
     const shade = light + grain;
     const shown = mix(colour, shade < 0 ? '#0c0a18' : '#ffffff', Math.abs(shade));
@@ -140,7 +140,7 @@ function limbPainter(letters: string): Painter {
   };
 }
 
-/** Rows of several sides as the rows of each side. */
+/** Splits rows that show several sides next to each other. Returns the rows of each side. */
 function unfold(rows: readonly string[]): string[][] {
   const split = rows.map((row) => row.split(' '));
   return split[0]!.map((_, side) => split.map((row) => row[side]!));

@@ -14,9 +14,9 @@ const ROWS = 40;
 const BLOCK = 12;
 
 interface Banner {
-  /** From the top of the sky to the horizon. */
+  /** Colours from the top of the sky to the horizon. */
   sky: readonly string[];
-  /** Of the hills, from far to near. */
+  /** Colours of the hills, from far to near. */
   hills: readonly string[];
   sparks: string;
 }

@@ -21,7 +21,7 @@ export interface SkinDesign {
 }
 
 export const SKIN_DESIGNS = {
-  // Climbs: a headband over pale hair, a wine-red jacket, a rope over the shoulder.
+  // A climber: a headband over pale hair, a wine-red jacket, a rope over the shoulder.
   alex: {
     colours: {
       s: '#e8b894',
@@ -79,7 +79,7 @@ export const SKIN_DESIGNS = {
     leg: 'tttttttkkkkK',
     boot: '.......Kk...',
   },
-  // Keeps bees: a straw hat, curls, round glasses and a sage-green cardigan.
+  // A beekeeper: a straw hat, curls, round glasses and a sage-green cardigan.
   ari: {
     colours: {
       s: '#d6a07a',
@@ -138,7 +138,7 @@ export const SKIN_DESIGNS = {
     sleeve: '........C...',
     leg: 'tttttttttTTT',
   },
-  // Works at the forge: a beard, rolled-up sleeves and a leather apron.
+  // A smith: a beard, rolled-up sleeves and a leather apron.
   efe: {
     colours: {
       s: '#c58c66',
@@ -212,7 +212,7 @@ export const SKIN_DESIGNS = {
     sleeve: '....G....a..',
     leg: 'ttttttttkkkk',
   },
-  // Sails: a striped shirt, a red neckerchief, trousers rolled up over bare feet.
+  // A sailor: a striped shirt, a red neckerchief, trousers rolled up over bare feet.
   kai: {
     colours: {
       s: '#d9a273',
@@ -270,7 +270,7 @@ export const SKIN_DESIGNS = {
     leg: 'ttttttTsssks',
     boot: '......T.....',
   },
-  // Paints: long braids with beads, a patterned dress and a splashed apron.
+  // A painter: long braids with beads, a patterned dress and a splashed apron.
   makena: {
     colours: {
       s: '#7d4c34',
@@ -331,7 +331,7 @@ export const SKIN_DESIGNS = {
     leg: 'opooOssssskk',
     boot: 'ooooO.......',
   },
-  // Watches the stars: a violet headscarf with a golden hem, a robe the colour of the night.
+  // A stargazer: a violet headscarf with a golden hem, a robe the colour of the night.
   noor: {
     colours: {
       s: '#cf9b74',
@@ -402,7 +402,7 @@ export const SKIN_DESIGNS = {
     leg: 'rrrrrrrrRgkk',
     boot: 'rrrrrrrrRg..',
   },
-  // Fishes: a knitted cap and jumper, dungarees, rubber boots.
+  // An angler: a knitted cap and jumper, dungarees, rubber boots.
   steve: {
     colours: {
       s: '#dca981',
@@ -462,7 +462,7 @@ export const SKIN_DESIGNS = {
     leg: 'oooooobbbbbB',
     boot: '......B.....',
   },
-  // Walks in any weather: a yellow raincoat with its hood up, freckles, blue boots.
+  // A walker in any weather: a yellow raincoat with its hood up, freckles, blue boots.
   sunny: {
     colours: {
       s: '#f0c8a6',
@@ -521,7 +521,7 @@ export const SKIN_DESIGNS = {
     leg: 'yyYtttbbbbbB',
     boot: 'yyY...v.....',
   },
-  // Draws maps: a cloud of hair, golden earrings, a turquoise waistcoat, shorts and long socks.
+  // A map maker: a cloud of hair, golden earrings, a turquoise waistcoat, shorts and long socks.
   zuri: {
     colours: {
       s: '#9a613f',

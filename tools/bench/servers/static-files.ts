@@ -7,7 +7,7 @@ export const noise = createCipheriv('aes-128-ctr', Buffer.alloc(16), Buffer.allo
   Buffer.alloc(8 * 1024 * 1024),
 );
 
-/** As a process of its own it serves "/<start>/<length>" of the noise, and tells its port. */
+/** Started as a process, this file serves the noise at "/<start>/<length>", and sends its port. */
 if (process.send) {
   const server = createServer((request, response) => {
     const [, start = 0, length = 0] = (request.url ?? '').split('/').map(Number);

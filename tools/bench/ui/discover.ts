@@ -13,7 +13,7 @@ export function publishVersions(count: number): void {
   for (let n = versions.length; n < count; n++) versions.push({ ...published, number: `0.${n}` });
 }
 
-/** A page of search results against its plain markup, and the page of a project. */
+/** Measures how fast search results show, against plain HTML, and how a project's page scrolls. */
 export async function measureDiscover(page: Page, versionCount: number): Promise<void> {
   await press(page, 'Content Hub');
   await press(page, 'Mod');
@@ -46,7 +46,7 @@ async function press(page: Page, name: string): Promise<void> {
   await page.locator(`::-p-aria([name="${name}"][role="button"])`).click();
 }
 
-/** Goes to the other one of two full pages of results. Returns how long it takes to show them. */
+/** Switches between two full pages of results. Returns the time from the answer until they show. */
 async function timeOfResults(page: Page): Promise<number> {
   return (await page.evaluate(`(async () => {
     const { modrinth } = window.api.content;

@@ -12,7 +12,7 @@ export function writeFiles(dataFolder: string, instanceId: string, count: number
   }
 }
 
-/** A folder with many files, against one with few, on the page of the instance. */
+/** Measures how fast a folder with many files opens, against one with few. */
 export async function measureFiles(page: Page, instance: string, count: number): Promise<void> {
   await openFilesOf(page, instance);
   const what = `${count} files`;
@@ -42,7 +42,7 @@ async function openFilesOf(page: Page, instance: string): Promise<void> {
   await page.locator('::-p-aria([name="Files"][role="button"])').click();
 }
 
-/** From the press on the folder, which lies in the instance's folder, until its files show. */
+/** Returns the time from the click on a folder of the instance until its files show. */
 async function timeOfFolder(page: Page, name: string): Promise<number> {
   return (await page.evaluate(`(async () => {
     const row = (text) => [...document.querySelectorAll('.detail-scroll button:has(use)')]

@@ -2,13 +2,13 @@ import type { Page } from 'puppeteer-core';
 
 const ROUNDS = 7;
 
-/** Two frames later, what is in the document now has been painted. */
+/** Resolves two frames later: by then, what is in the document now has been painted. */
 export const PAINTED = `new Promise((resolve) =>
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(performance.now()))))`;
 
 /**
- * How long the longest frame takes while a step is made in each of them. `step` is the text of a
- * function that runs in the page and gets the number of its frame.
+ * Returns how long the longest frame takes when `step` runs in each frame. `step` is the text of a
+ * function that runs in the page and gets the number of the frame.
  */
 async function longestFrame(page: Page, step: string, frames = 120): Promise<number> {
   return (await page.evaluate(`new Promise((resolve) => {
@@ -27,7 +27,7 @@ async function longestFrame(page: Page, step: string, frames = 120): Promise<num
   })`)) as number;
 }
 
-/** Says how long the first rows of a long list take, against those of one with 20. */
+/** Prints how long a long list takes to show its first rows, against a list with 20 rows. */
 export async function compareFirstRows(
   what: string,
   time: { few: () => Promise<number>; many: () => Promise<number> },
@@ -43,7 +43,7 @@ export async function compareFirstRows(
   );
 }
 
-/** Prints the longest frame of each kind of step. `prepare` shows the list anew. */
+/** Prints the longest frame of each step, such as scrolling. `prepare` resets the list first. */
 export async function reportLongestFrames(
   page: Page,
   what: string,

@@ -4,7 +4,6 @@ import type { Page } from 'puppeteer-core';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import { compareFirstRows, PAINTED, reportLongestFrames } from './frames.ts';
 
-/** Puts `count` mods into an instance of a data folder. */
 export function writeMods(dataFolder: string, instanceId: string, count: number): void {
   const mods = path.join(dataFolder, 'instances', instanceId, 'mods');
   const manifests = path.join(dataFolder, 'manifests', 'content');
@@ -43,7 +42,7 @@ function modOf(n: number): ContentItem {
   };
 }
 
-/** The page of an instance with many mods, against that of one with few. Both have a card. */
+/** Measures how fast the instance `many` shows its `count` mods, against the instance `few`. */
 export async function measureMods(
   page: Page,
   { few, many, count }: { few: string; many: string; count: number },
@@ -68,7 +67,7 @@ export async function measureMods(
   });
 }
 
-/** From the press on the instance's card. */
+/** Returns the time from the click on the instance's card until its mods show. */
 async function timeOfRows(page: Page, name: string): Promise<number> {
   await page.evaluate(`document.querySelector('[aria-label="Library"]').click()`);
   await page.waitForSelector(`[data-card][aria-label="${name}"]`);
