@@ -1,6 +1,5 @@
 import { enableCompileCache } from 'node:module';
 import path from 'node:path';
-import { setImmediate } from 'node:timers/promises';
 import { USER_DATA_DIR } from './core/user-data-dir.js';
 import { goOnWithoutConsole, WITHOUT_CONSOLE } from './platform/win32/without-console.ts';
 
@@ -18,7 +17,5 @@ await openDesktop(args, async (later) => {
   receiveSecondCopy(later);
 });
 
-// Lets the browser for the windows start first: loading the rest blocks this process for a while.
-await setImmediate();
 const { start } = await import('./start.ts').catch(failStart);
 await start(args);

@@ -399,7 +399,7 @@ test('on Wayland a minimised window comes back by opening anew, with its route',
 
 test('the first window shows nothing but its page, however late that comes', async () => {
   const early = createHost('early');
-  early.startEarly();
+  await early.startEarly();
   await sleep(3000);
   const inbox = new Inbox();
   const page = await openPage(early, inbox);
@@ -475,7 +475,8 @@ test.runIf(platformInfo.isLinux)('on Windows, the browser forgets its downloads'
   const next = createHost('saving');
   Object.assign(platformInfo, { isWindows: true });
   try {
-    next.startEarly();
+    await next.startEarly();
+    expect(next.isRunning).toBe(true);
     await next.ask('Browser.getVersion');
   } finally {
     Object.assign(platformInfo, { isWindows: false });

@@ -94,13 +94,14 @@ export class BrowserHost {
 
   /**
    * Starts the browser, with an empty window that the first page takes over. The window lies where
-   * the last one was.
+   * the last one was. Resolves when the browser runs, or has failed.
    */
-  startEarly(): void {
+  async startEarly(): Promise<void> {
     if (this.#browser || this.#first) return;
     this.#first = this.#start(undefined, { isUnseen: false });
     // A failure is reported by `open`, which awaits the same promise.
-    this.#first.catch(() => undefined);
+    const failed = this.#first.catch(() => undefined);
+    await Promise.race([this.#started.promise, failed]);
   }
 
   open(options: PageOptions): Promise<PageSession> {
