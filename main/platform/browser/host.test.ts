@@ -56,7 +56,7 @@ exec "${browser}" "$@"
 `;
     writeFileSync(script, windowless, { mode: 0o755 });
     expect(host.file).toBe(script);
-    host.startEarly();
+    await host.startEarly();
     await vi.waitUntil(() => host.file === browser, { timeout: 50_000 });
   }, 60_000);
 
@@ -75,11 +75,11 @@ exec "${browser}" "$@"
     mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
     writeFileSync(path.join(profileDir, 'Default', 'Preferences'), JSON.stringify(preferences));
 
-    host.startEarly();
+    await host.startEarly();
     await host.ask('Browser.getVersion');
     await sleep(1000);
     await host.close();
-    const called = readFileSync(calls, 'utf8').matchAll(/"url":"\w+:\/\/([^/:"]+)/g);
+    const called = readFileSync(calls, 'utf8').matchAll(/"(?:url|host)":"\w+:\/\/([^/:"]+)/g);
     const names = new Set([...called].map(([, name]) => name));
     expect(names).toEqual(new Set(['127.0.0.1', 'tarnwick.localhost']));
   });
