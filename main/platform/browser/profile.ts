@@ -1,9 +1,9 @@
 import { mkdirSync, readFileSync, readlinkSync, rmSync } from 'node:fs';
-import { rm } from 'node:fs/promises';
 import { hostname } from 'node:os';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { removeAll } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { createLogger } from '../../base/log.ts';
 import type { Bounds } from '../platform.ts';
@@ -58,7 +58,7 @@ export function prepareProfile(profileDir: string, options: ProfileOptions): voi
 export async function forgetDownloads(profileDir: string): Promise<void> {
   try {
     for (const name of ['History', 'shared_proto_db']) {
-      await rm(path.join(profileDir, 'Default', name), { recursive: true, force: true });
+      await removeAll(path.join(profileDir, 'Default', name));
     }
   } catch (error) {
     log.debug('The list of downloads stays:', errorMessage(error));
