@@ -88,13 +88,11 @@ export class JobProgress {
     this.#updateSpeed(added);
   }
 
-  /** Forgets the bytes of an attempt that failed. */
-  takeBack(task: DownloadTask): void {
+  /** The bytes of a failed attempt still count, since the next attempt mostly continues the file. */
+  countFailure(): void {
     // While the network is down, no bytes arrive to update the speed: it would keep its last value.
     this.#updateSpeed(0);
     this.report();
-    this.#bytesDone -= this.#reported.get(task) ?? 0;
-    this.#reported.delete(task);
   }
 
   /** Reports the figures, unless that was done just before. */

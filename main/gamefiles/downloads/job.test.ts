@@ -318,16 +318,16 @@ describe('a job', () => {
     expect(reports.at(-1)).toMatchObject({ percentage: 100, filesCompleted: 1, currentFile: '' });
   });
 
-  test('shows no speed any more once the network is gone', async () => {
+  test('shows no speed any more once the network is gone, but still how far it is', async () => {
     const secondsPassed = () => service.requests.length;
     const clock = vi.spyOn(performance, 'now').mockImplementation(() => secondsPassed() * 1000);
     onTestFinished(() => clock.mockRestore());
     service.trouble('/file', { cutAfterBytes: 5 }, 1);
     service.trouble('/file', { cutAfterBytes: 0 });
-    const speeds: number[] = [];
-    await run([file()], { onProgress: ({ speed }) => void speeds.push(speed) });
-    expect(speeds).toContain(5);
-    expect(speeds.at(-1)).toBe(0);
+    const reports: DownloadJobProgress[] = [];
+    await run([file()], { onProgress: (progress) => void reports.push(progress) });
+    expect(reports).toContainEqual(expect.objectContaining({ speed: 5, bytesDownloaded: 5 }));
+    expect(reports.at(-1)).toMatchObject({ speed: 0, bytesDownloaded: 5 });
   });
 
   test('that is cancelled ends at once, and the next one goes on from there', async () => {

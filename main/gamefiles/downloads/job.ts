@@ -215,7 +215,7 @@ export class DownloadJob {
     }
 
     if (this.#isCancelled) return 'ended';
-    progress.takeBack(task);
+    progress.countFailure();
     const { error } = result;
     if (DISK_REFUSES.has(errorCode(error) ?? '')) {
       this.#diskFailure = error;
