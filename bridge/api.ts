@@ -459,8 +459,8 @@ export const API = {
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
     /**
-     * Games whose start failed while no page waited for the answer. Each is told only once. The
-     * page shows the player a game's `failure`. If there is none, the page tries the start again.
+     * Games that failed to start while no page waited for the answer. Each is told only once. The
+     * page shows the player the game's `failure`. If there is none, the page starts the game again.
      */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     /** Mods that the scan before a launch has deleted. Each is told only once. */

@@ -70,10 +70,9 @@ type ChangeContent = (
   filePath?: string,
 ) => SuccessResult;
 
-// Two members send this request.
+// `manifest.checkModpackUpdate` and `updates.checkModpack` both send this request.
 const checkModpackUpdate = 'content:check-modpack-update';
 
-/** The group `content` of `API`. */
 export const CONTENT_API = {
   modrinth: {
     search: request<(query: SearchQuery) => SearchResult>('content:modrinth-search'),
@@ -248,7 +247,6 @@ export const CONTENT_API = {
   },
 } as const;
 
-/** The group `installation` of `API`. */
 export const INSTALLATION_API = {
   /** Answers when the installation has ended. */
   start: request<(wanted: ModpackInstallRequest) => InstallResult>('installation:start-modpack'),
@@ -280,11 +278,11 @@ export const INSTALLATION_API = {
   onError: event('installation:error'),
 } as const;
 
-/** The member `installModpack` of the group `servers`. */
+/** Pages call this as `api.servers.installModpack`. It stands here with the other installations. */
 export const INSTALL_SERVER_MODPACK =
   request<(wanted: ServerModpackRequest) => ServerModpackResult>('servers:install-modpack');
 
-/** The sub-group `launcherImport` of `instances`. */
+/** Pages reach these requests through `api.instances.launcherImport`. */
 export const LAUNCHER_IMPORT_API = {
   getDefaultPath: request<(source: ImportSourceId) => string | null>(
     'instances:import-default-path',

@@ -6,7 +6,7 @@ const SHORTEN_AT = FIRST_LINES + LAST_LINES + 250;
 /** In a long log, this line stands where lines were left out. Shared logs show it, too. */
 const GAP = /^\[tarnwick: (\d+) lines left out\]$/;
 
-/** Changes `log` itself. A long one keeps its beginning and its end, and tells how much is missing. */
+/** Changes `log` itself. If `log` gets too long, a single line replaces its middle part. */
 export function appendLogLines(log: string[], lines: readonly string[]): void {
   for (const line of lines) log.push(line);
   if (log.length <= SHORTEN_AT) return;
@@ -19,7 +19,7 @@ export function appendLogLines(log: string[], lines: readonly string[]): void {
   );
 }
 
-/** How many left-out lines this one stands for; 0 for a line that the game has printed. */
+/** How many left-out lines `line` stands for; 0 if the game itself printed `line`. */
 export function linesLeftOut(line: string): number {
   return Number(GAP.exec(line)?.[1] ?? 0);
 }

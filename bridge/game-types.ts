@@ -35,7 +35,7 @@ export interface GameTypeInfo {
   /** Pickers hide this type until the player picks a game version that it supports. */
   readonly hiddenUntilPicked?: boolean;
   readonly modsInstallable: boolean;
-  /** Loader names by which the content platforms know suitable content. */
+  /** Content for any of these loaders suits this type. Quilt, for example, also runs Fabric mods. */
   readonly contentLoaders: readonly string[];
   readonly contentProjectTypes: readonly ContentType[];
   /** The loader's name in modpack files. */
@@ -223,7 +223,7 @@ export const GAME_TYPE_BY_PACK_LOADER: ReadonlyMap<string, GameType> = new Map(
   GAME_TYPES.flatMap((type) => (type.packLoaderId ? [[type.packLoaderId, type.id]] : [])),
 );
 
-/** The lookups take any text as id, since ids also come from stored files. */
+/** `id` may be any text, since ids also come from stored files. */
 export function getGameType(id: string): GameTypeInfo | undefined {
   return BY_ID.get(id);
 }
@@ -302,13 +302,13 @@ export function contentTypeOf(
 
 const FOR_VANILLA: ReadonlySet<ContentType> = new Set(['resourcepack', 'datapack', 'world']);
 
-/** The plain game loads only what `FOR_VANILLA` lists. OptiFine by itself loads all but mods. */
+/** Whether the game loads content of this type. "optifine" is OptiFine without a mod loader. */
 export function takesContent({ gameType }: { gameType: GameType }, type: ContentType): boolean {
   if (gameType === 'optifine') return type !== 'mod';
   return gameType !== 'vanilla' || FOR_VANILLA.has(type);
 }
 
-// Versions of these types also carry Fabric's own loader library, so they are looked for first.
+// Versions of these types also contain Fabric's own loader library, so Fabric is checked later.
 const FABRIC_DERIVED: readonly GameType[] = ['legacy-fabric', 'babric', 'ornithe'];
 const BY_LIBRARY: readonly GameType[] = ['fabric', 'quilt', 'forge', 'neoforge', 'liteloader'];
 // In this order: "neoforge" contains "forge", and OptiFine's ids may name the loader it was built for.

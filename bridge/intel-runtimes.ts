@@ -12,7 +12,7 @@ export function isIntelRuntime(name: string): boolean {
   return name.endsWith(MARK);
 }
 
-/** "jre-legacy" for "jre-legacy" and for "jre-legacy@intel". */
+/** Returns "jre-legacy" both for "jre-legacy" and for "jre-legacy@intel". */
 export function componentOf(name: string): string {
   return isIntelRuntime(name) ? name.slice(0, -MARK.length) : name;
 }

@@ -2,7 +2,7 @@ import type { InstanceRecord } from './records/instances.ts';
 
 const LAST_NUMBER = 999;
 
-/** The name itself, or "name (2)" and so on if an instance has it already, in whatever letter case. */
+/** Adds " (2)" and so on to a name that an instance already has. Letter case is ignored. */
 export function uniqueInstanceName(
   name: string,
   instances: readonly Pick<InstanceRecord, 'name'>[],

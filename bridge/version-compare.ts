@@ -35,7 +35,7 @@ function splitRuns(version: string): Run[] {
     }
     current.push(character);
   }
-  // `current` is empty if the version begins with "+". Such a version is newer than "".
+  // The loop stops at a "+", so "+1" gives one empty run. This makes "+1" newer than "".
   return [...runs, current].map((characters) => ({ kind: kindOf(characters), characters }));
 }
 

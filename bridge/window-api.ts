@@ -21,7 +21,7 @@ page.api = createApi(createPageTransport(), {
   'utils.getPathForFile': pathOfFile,
 });
 
-/** Page and back end run on one machine, so the browser knows the back end's system. */
+/** Returns Node.js's name for the browser's system. The back end runs on the same machine. */
 function platformName(browserPlatform: string): PlatformName {
   if (browserPlatform.startsWith('Win')) return 'win32';
   return browserPlatform.startsWith('Mac') ? 'darwin' : 'linux';

@@ -1,6 +1,6 @@
 /**
- * Turns plain data into text and back, for messages between the processes. JSON alone can't hold
- * bytes or undefined fields. An undefined field in a change means that the field is removed.
+ * Turns plain data into text and back, for messages between the processes. Unlike plain JSON, this
+ * keeps bytes and undefined fields. Pages send undefined for a field that is to be removed.
  */
 
 const MARK = '$wire';

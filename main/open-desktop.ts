@@ -28,9 +28,9 @@ import type { OnSecondCopy } from './platform/platform.ts';
 const TEMPORARY_BYTES = 1024 ** 2;
 
 /**
- * The first steps of the start, before any window can exist. They end with the start of the browser
- * that draws the windows, so that the rest of the program loads while the browser does. Hence this
- * module imports little.
+ * Runs the first steps of the start, before any window can exist. The last step starts the browser
+ * that draws the windows, and the rest of the program loads meanwhile. This module imports little,
+ * so that the browser starts early.
  */
 export async function openDesktop(args: string[], onSecondCopy: OnSecondCopy): Promise<void> {
   openLog(LOG_FILE);

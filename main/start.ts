@@ -101,7 +101,7 @@ const readySteps: Step[] = [
     onFailure: 'Data directory migration failed unexpectedly:',
   },
   { name: 'notices of a hidden window', run: () => tellWhileHidden(hasFriends) },
-  // Not waited for: some desktops take their time to show it.
+  // Not waited for: some desktops take their time to show the tray icon.
   { name: 'tray', run: createTray },
   { name: 'Discord presence', run: () => getDiscordPresence().start() },
   {
@@ -203,7 +203,7 @@ function isOutdated(laterVersion: string | undefined): boolean {
   return isOlder(VERSION, laterVersion) || !existsSync(PAGES_DIR);
 }
 
-/** An unfinished sign-in is no obstacle: the player may have updated because signing in fails. */
+/** Ignores an unfinished sign-in: the player may have updated because signing in fails. */
 function mayGiveWay(): boolean {
   const isStarting = getPlatform().windows.list().length === 0;
   return !isStarting && !getGameRunner().isAnyLaunchingOrRunning() && !wouldRestartBreakOff();
@@ -268,7 +268,7 @@ function listenToProgram(): void {
     };
     whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
   });
-  // In the next session this copy could show no window, but would keep a new copy from starting.
+  // Quits after a logout: this copy can't show windows any more, but would block later copies.
   app.on('sessionEnded', () => {
     log.info('The session has ended');
     whenIdle(quitUnseen);

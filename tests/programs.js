@@ -18,7 +18,7 @@ export function findProgram(name) {
   return folders.map((folder) => path.join(folder, name)).find((file) => existsSync(file));
 }
 
-/** Lists the tests skipped here, each with the Debian package it needs. Empty outside Linux. */
+/** Lists the tests that this machine skips, and the packages it lacks. Empty outside Linux. */
 export function passedOver() {
   if (process.platform !== 'linux') return [];
   const missing = Object.keys(PROGRAMS).filter((name) => !findProgram(name));

@@ -14,7 +14,7 @@ import { become, demoHome as home, passSignals, root } from './prepare.mjs';
 const command = [path.join(root, 'dist/main/entry.js'), ...process.argv.slice(2)];
 
 if (await isRunningIn(home)) {
-  // The demo runs already, with its services: it only shows its window again.
+  // The demo and its services run already: this second start only makes the demo show its window.
   const endpoints = path.join(home, 'endpoints.json');
   become(process.execPath, command, { TARNWICK_HOME: home, TARNWICK_ENDPOINTS: endpoints });
 } else {

@@ -27,13 +27,13 @@ export async function bringPackagesUpToDate(root) {
   // Without this file, an installation that is broken off is completed the next time.
   rmSync(installedFile, { force: true });
   const options = ['--no-save', '--no-audit', '--no-fund', '--loglevel=error'];
-  // npm's settings on this machine may leave these out.
+  // Overrides npm's settings on this machine, which may leave out packages or the lock file.
   const all = ['--include=dev', '--include=optional', '--package-lock'];
   if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
   }
   // npm reports no failure when an optional package can't be fetched, so this looks for missing
-  // packages. After `yarn start` it can't: there Yarn installs, and doesn't write `installedFile`.
+  // packages. `yarn start` installs them with Yarn, which writes no `installedFile` to check.
   const missing = existsSync(installedFile) ? findOutdated() : [];
   if (missing.length > 0) {
     throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);

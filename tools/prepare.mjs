@@ -72,7 +72,7 @@ export function become(command, args, env = {}) {
 
 /**
  * Passes signals that would end this process on to the child, which then ends in its own time. On
- * Windows the console tells both processes, and a signal from here would kill the child at once.
+ * Windows the console sends them to both processes, and `kill` would end the child at once.
  */
 export function passSignals(child) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {

@@ -26,7 +26,7 @@ const staticChecks = [
   ],
 ];
 const unitTests = ['Unit tests', [vitest, 'run', '--project', 'unit', '--project', 'pages']];
-/** They start whole programs, so they run alone: on a small machine, other checks would hold them up. */
+/** These tests start whole programs, so they run alone: other checks would slow them down. */
 const programTests = ['Tests of the whole program', [vitest, 'run', '--project', 'app']];
 
 const isQuick = process.argv.includes('--static');
@@ -50,7 +50,7 @@ const failures = passed.filter((isPassed) => !isPassed).length;
 console.log(`\nchecks: ${passed.length - failures} passed, ${failures} failed`);
 process.exit(failures === 0 ? 0 : 1);
 
-/** Prints the output of a check in one piece, when the check has ended. */
+/** Runs a check, and prints its output in one piece when it has ended. */
 async function runAside([name, args]) {
   const child = spawn(nodeFile(), args, {
     cwd: root,

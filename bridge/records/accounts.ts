@@ -52,6 +52,6 @@ export type LoginResult =
   | {
       ok: false;
       reason: AuthFailureReason;
-      /** Xbox Live's error number, with the reason "account". */
+      /** Xbox Live's error number. Only set if `reason` is "account". */
       xErr?: number;
     };

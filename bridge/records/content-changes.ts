@@ -16,9 +16,9 @@ export interface InstallContentOptions {
   contentType?: ContentType;
   /** "user" when left out. */
   origin?: ContentOrigin;
-  /** The dependencies to install, which are then not looked up again. May be empty. */
+  /** If set, only these dependencies are installed, and no others are looked up. */
   preresolvedDependencies?: ProjectWithVersion[];
-  /** If false, only the dependencies in `preresolvedDependencies` are installed. */
+  /** If false and `preresolvedDependencies` is absent, no dependencies are installed. */
   installDependencies?: boolean;
   /** Path of the installed copy to replace. By default, the enabled copy, or else the first one. */
   filePath?: string;
@@ -79,7 +79,7 @@ export interface BulkContentResult {
   failed: BulkContentFailure[];
   /** Items that the target instance can't take or already has. Only present after copying. */
   skipped?: BulkContentFailure[];
-  /** The whole request was refused. */
+  /** Present if the whole request was refused. */
   errorCode?: 'instance_not_found' | 'instance_running';
 }
 

@@ -36,7 +36,7 @@ export interface FriendsAttributes {
   acceptInvites: FriendsSwitch;
 }
 
-/** Asks for, accepts, refuses or ends a friendship. */
+/** "ADD" sends or accepts a request. "REMOVE" refuses or withdraws one, or ends a friendship. */
 export type FriendMutation = ({ name: string } | { profileId: string }) & {
   updateType: 'ADD' | 'REMOVE';
 };

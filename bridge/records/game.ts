@@ -60,7 +60,7 @@ export interface GameOutput {
   timestamp: number;
 }
 
-/** A game that failed to start. No page knows of it yet. */
+/** A game that the back end could not start. The main window deals with it. */
 export interface FailedStart {
   instanceId: string;
   instanceName: string;
@@ -89,7 +89,7 @@ export interface GameInstallResult {
   error?: string;
   /** The outcome was already announced as an event of the installation. */
   surfaced?: boolean;
-  /** The game isn't to be started: meanwhile the player has started another one. */
+  /** The player has started another game meanwhile, so this one must not be started. */
   isOvertaken?: boolean;
   runtimeRepairFailed?: boolean;
   contentRepairResult?: ContentRepairReport;
@@ -98,7 +98,7 @@ export interface GameInstallResult {
 export interface DefaultJvmArgs {
   success: boolean;
   args: string[];
-  /** "manifest": the game version suggests them. "fallback": the launcher's settings or defaults. */
+  /** "manifest": suggested by the game version. "fallback": the launcher's settings or defaults. */
   source?: 'manifest' | 'fallback';
   error?: string;
 }

@@ -39,7 +39,7 @@ export interface InstallJobProgress {
   bytesTotal: number;
   /** Bytes per second. */
   speed: number;
-  /** Counts from 1. 0 if the job was cancelled while it waited. Absent once the job runs. */
+  /** The next job to run has 1. A job cancelled while waiting has 0. Absent once the job runs. */
   queuePosition?: number;
 }
 
@@ -82,7 +82,7 @@ export interface ModpackInstallRequest {
   /** The id of an existing instance, or one that was allocated for the new instance. */
   instanceId: string;
   filename: string;
-  /** Without this and `localFilePath`, the platform is asked for the version's file. */
+  /** If this and `localFilePath` are both absent, the platform is asked for the version's file. */
   downloadUrl?: string;
   localFilePath?: string;
   /** For a pack from a file, this and `versionId` are "local:<instance id>". */
@@ -97,7 +97,7 @@ export interface ModpackInstallRequest {
   dependencies?: ProjectWithVersion[];
   /** Updates the modpack of an existing instance. */
   mode?: 'update';
-  /** Files without a checksum are downloaded again, even if they are present. */
+  /** If true, files without a checksum are downloaded again, even if they are present. */
   force?: boolean;
   versionDatePublished?: string;
 }
@@ -116,7 +116,7 @@ export interface InstallationCompleted extends InstallJobName {
 
 export interface InstallationFailed extends InstallJobName {
   error: string;
-  /** Files could not be downloaded. */
+  /** Present if files could not be downloaded. */
   failure?: DownloadFailureReport;
   /** Why the installation failed, if `failure` is absent. */
   installFailure?: InstallFailure;

@@ -37,7 +37,7 @@ export type ImportFolder = 'mods' | 'resourcepacks' | 'shaderpacks';
 export interface ImportFilesResult {
   imported: number;
   errors: string[];
-  /** The new names of files whose own names were taken. */
+  /** The new names of files that were renamed because a file with their name already existed. */
   renamed?: string[];
 }
 

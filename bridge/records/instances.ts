@@ -15,7 +15,7 @@ export interface InstanceRecord {
   id: string;
   name: string;
   type: InstanceType;
-  /** For a built-in instance its own id. */
+  /** A version's id. For a built-in instance, "latest-release" or "latest-snapshot". */
   versionId: string;
   gameType: GameType;
   minecraftVersion: string;
@@ -33,13 +33,13 @@ export interface InstanceRecord {
   unfinishedImport?: Exclude<ContentSource, 'local'>;
   sessionCount?: number;
   lastPlayed?: string;
-  /** OptiFine's edition for the game type "optifine". */
+  /** The mod loader's version. For the game type "optifine", the edition of OptiFine. */
   loaderVersion?: string;
   /** MiB. */
   memoryMax?: number;
   jvmArgs?: string[];
   gameArgs?: string[];
-  /** The loaders to look up content for, instead of the game type's own. */
+  /** If set, mods are looked up for these loaders, not for the game type's own. */
   modLoaders?: string[];
   resolution?: InstanceResolution;
   javaComponent?: string;
@@ -49,7 +49,7 @@ export interface InstanceRecord {
   /** The modpack that the instance is linked to. */
   modpackInfo?: ModpackInfo;
   pinned?: boolean;
-  /** Launches without the skin agent. */
+  /** If true, the game starts without the Java agent for skins, `dns` and `lan`. */
   compatibilityMode?: boolean;
   dns?: boolean;
   lan?: boolean;
@@ -130,7 +130,7 @@ export interface InstanceFailure {
 export type InstanceResult<Data = unknown> = SuccessResult<Data, InstanceFailure>;
 
 export interface InstancesChanged {
-  /** All of them, in the library's order. */
+  /** All instances, in the library's order. */
   instances: InstanceRecord[];
 }
 

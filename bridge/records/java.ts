@@ -10,7 +10,7 @@ export type JavaSource = 'auto' | JavaProvider;
 
 /** One runtime as Mojang's list of runtimes describes it. */
 export interface JavaRuntimeInfo {
-  /** The list of its files. */
+  /** Where the list of the runtime's files can be downloaded. */
   manifest: { sha1: string; size: number; url: string };
   version: { name: string; released: string };
 }
@@ -18,14 +18,14 @@ export interface JavaRuntimeInfo {
 export type JavaInstallResult = SuccessResult<
   unknown,
   {
-    /** All failed files are programs (.exe, .dll), which antivirus software may have blocked. */
+    /** True if all failed files are programs (.exe, .dll): antivirus software may block these. */
     antivirusSuspected?: boolean;
     /** Present if a download failed, be it a file or the list of files. */
     failure?: DownloadFailureReport;
   }
 >;
 
-/** "instance_running" means that a game runs or starts, which may need this runtime. */
+/** "instance_running": a game that is running or starting may still need the runtime. */
 export type JavaDeleteResult = SuccessResult<unknown, { errorCode?: 'instance_running' }>;
 
 /** Paths are relative to the runtime's folder. */
@@ -34,7 +34,7 @@ export interface JavaVerifyResult {
   missing: string[];
   mismatched: string[];
   extra: string[];
-  /** "cancelled" when the runtime was deleted meanwhile. */
+  /** "cancelled" when the runtime was deleted during the check. */
   error?: string;
 }
 

@@ -37,8 +37,8 @@ export interface TarnpackExportOptions {
 /**
  * `skipped`: chosen files that are missing. `withheld`: names of files that players must download
  * themselves when they import the pack. `error`: an `ExportBlockReason`, "canceled" or a text.
- * `code`: the error code, such as "ENOSPC". With "FILE_NAME", `error` is the name of a file that no
- * import would accept.
+ * `code`: the error code, such as "ENOSPC". If `code` is "FILE_NAME", `error` is a file name that
+ * the launcher refuses in packs.
  */
 export type ExportResult = { skipped: string[]; withheld?: string[] } & SuccessResult<
   { path: string },

@@ -30,9 +30,9 @@ export interface HostsScanResult {
   entries: HostsEntry[];
 }
 
-/** A line of the hosts file that sends one of the launcher's hosts elsewhere. */
+/** A host that the launcher or the game needs, and that the hosts file redirects. */
 export interface HostsEntry {
-  /** Counted from 1. If a line names two of the launcher's hosts, it has two entries. */
+  /** Counted from 1. A line that redirects two hosts has two entries. */
   line: number;
   ip: string;
   hostname: string;

@@ -1,6 +1,6 @@
 import type { JavaProvider } from './java.ts';
 
-/** The launcher's settings. The back end keeps keys that it doesn't know. */
+/** The launcher's settings. Fields unknown to this version stay in the settings file. */
 export interface AppSettings {
   /** Takes effect when the launcher is started again. */
   hardwareAcceleration: boolean;
@@ -37,7 +37,7 @@ export interface AppSettings {
   notifyFriendActivity: boolean;
   notifyGameRelease: boolean;
   notifyGameSnapshot: boolean;
-  /** The latest game release at the last check for one. Empty before the first check. */
+  /** The newest game release that the last check found. Empty before the first check. */
   lastNotifiedRelease: string;
   lastNotifiedSnapshot: string;
   disableFriendsList: boolean;

@@ -26,7 +26,7 @@ export type DataDirChangeResult = SuccessResult<
 export interface DataDirMigrationStatus {
   phase: 'idle' | 'running' | 'complete' | 'error';
   percent: number;
-  /** Only in the phase "error": the launcher then waits for the user's choice. */
+  /** Set only in the phase "error". The user then chooses: try again, or use another folder. */
   error?: {
     kind: 'move-failed' | 'unavailable';
     /** Where the data was to go, or the folder that can't be used. */

@@ -23,7 +23,7 @@ export interface BuildFeatures {
 /** In MiB. */
 export interface MemoryInfo {
   totalMB: number;
-  /** The memory limit of a game for which the user sets none. */
+  /** The default memory limit of a game. */
   autoMB: number;
   minMB: number;
 }

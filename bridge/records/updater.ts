@@ -46,7 +46,7 @@ export interface UpdaterStatus {
   readOnlyInstall: boolean;
   latestNotes: string | null;
   latestReleasedAt: string | null;
-  /** This copy of the launcher can't update itself. */
+  /** This copy of the launcher can't update itself, for example because its folder is read-only. */
   disabled: boolean;
   initialCheckCompleted: boolean;
 }

@@ -9,13 +9,12 @@ export interface VersionJson {
    * same id, so the files of this one are stored in separate folders.
    */
   broughtBy?: 'pack' | 'launcher';
-  /** The version that this one extends. */
   inheritsFrom?: string;
   type?: VersionType;
   time?: string;
   releaseTime?: string;
   mainClass?: string;
-  /** The version folder whose jar the game runs. Default: that of `inheritsFrom`, or else `id`. */
+  /** The version folder whose jar the game runs. Default: the parent's `jar`, or else `id`. */
   jar?: string;
   /** The old form of `arguments`: game arguments only, separated by spaces. */
   minecraftArguments?: string;
@@ -36,7 +35,7 @@ export interface VersionJson {
   jarMods?: JarMods;
 }
 
-/** A description merged with all that it extends, ready to install and to launch. */
+/** A version's description, merged with those of the versions that it inherits from. */
 export interface ResolvedVersion {
   id: string;
   type: VersionType;
@@ -52,7 +51,7 @@ export interface ResolvedVersion {
   assets: string;
   assetIndex: AssetIndexReference;
   javaVersion: JavaVersionReference;
-  /** The Java version that the game asks for. Set only if its mods need the newer `javaVersion`. */
+  /** The game's own Java version. Set only if the mod loader needs a newer one: `javaVersion`. */
   gameJavaVersion?: JavaVersionReference;
   clientDownload?: RemoteFile;
   clientMappingsDownload?: RemoteFile;

@@ -1,11 +1,11 @@
-/** The description of a version on this machine may name a type that isn't listed here. */
+/** The JSON file of a version on this machine may hold a type that isn't listed here. */
 export type VersionType = 'release' | 'snapshot' | 'old_beta' | 'old_alpha' | 'pending' | 'custom';
 
 /** One selectable version of the game. Times are ISO 8601, or empty. */
 export interface VersionEntry {
   id: string;
   type: VersionType;
-  /** The address of the version's description; "local:<id>" for a version on this machine. */
+  /** The address of the version's JSON file; "local:<id>" for a version on this machine. */
   url: string;
   sha1?: string;
   time: string;
@@ -27,7 +27,7 @@ export interface ModdedVersionEntry extends VersionEntry {
   /** The loader's version. */
   loader: string;
   recommended: boolean;
-  /** 0: `url` leads to the description. 1: the loader's installer creates the description. */
+  /** 0: `url` leads to the version's JSON file. 1: the loader's installer creates that file. */
   installMethod: 0 | 1;
   installerUrl?: string;
   /** With an installer: the build's version in its Maven repository. */

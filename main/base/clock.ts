@@ -20,7 +20,6 @@ export const systemClock: Clock = {
   },
 };
 
-/** Blocks the thread: nothing else in it runs meanwhile. */
 export function pauseThread(ms: number): void {
   Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }

@@ -12,7 +12,7 @@ export const OWN_PROGRAMS = {
 
 const isBuilt = import.meta.filename.endsWith('.js');
 
-/** Where such a program lies: its source, or in the built launcher a file beside all others. */
+/** Returns the path of a program's source, or in the built launcher that of its built file. */
 export function ownProgramFile(name: keyof typeof OWN_PROGRAMS): string {
   return isBuilt
     ? path.join(import.meta.dirname, `${name}.js`)

@@ -6,7 +6,7 @@ export function service<T>(create: () => T): () => T {
   return replaceableService(create)[0];
 }
 
-/** Like `service`, but tests can replace the object, also for code that fetches it by itself. */
+/** Like `service`, but tests can replace the object for all code that calls `get`. */
 export function replaceableService<T>(
   create: () => T,
 ): [get: () => T, replace: (create: () => T) => void] {

@@ -4,8 +4,8 @@ import { errorMessage, StartError } from './errors.ts';
 const problems: StartError[] = [];
 
 /**
- * Fails with the first problem of the files that were read while the modules loaded: at that time,
- * nothing could have shown it to the player.
+ * Fails with the first error that `readAtLoad` has caught. While the modules were loading, nothing
+ * could show it to the player.
  */
 export function checkStartFiles(): void {
   if (problems[0]) throw problems[0];
@@ -22,7 +22,7 @@ export function readAtLoad<T>(read: () => T, fallback: T): T {
   }
 }
 
-/** A JSON file that holds one object of texts, with no other names than the known ones. */
+/** Reads a JSON file that holds one object of texts. Fails on names that aren't in `known`. */
 export function readTextRecord<K extends string>(
   file: string,
   known: readonly K[],

@@ -8,7 +8,7 @@ import { windowsProgram } from './windows-program.ts';
 
 const log = createLogger('System');
 
-/** The names of those code pages of Windows that aren't called "windows-" and their number. */
+/** The names of the Windows code pages that don't follow the pattern `windows-1252`, by number. */
 const CODE_PAGES: Record<string, string> = {
   '932': 'shift_jis',
   '936': 'gbk',

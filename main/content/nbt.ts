@@ -17,7 +17,7 @@ interface ReadOptions {
 
 /** The limit for a file and for its unpacked content. Real files are far smaller. */
 const MOST_BYTES = 32 * 1024 * 1024;
-/** Small values take much more memory than they have bytes in the file. */
+/** This limits the memory used: a value of one byte in the file takes up far more once read. */
 const MOST_VALUES = 200_000;
 /** As in the game. */
 const MOST_LEVELS = 512;
@@ -112,7 +112,7 @@ class NbtReader {
   #readList(level: number): NbtValue[] | undefined {
     const list: NbtValue[] | undefined = this.#isWanted(level) ? [] : undefined;
     const tag = this.#readTag();
-    // `#readValue` refuses `TAG_END`. Such values take no bytes: a tiny file could claim billions.
+    // `TAG_END` values take no bytes, so a tiny file may list billions. `#readValue` refuses them.
     for (let left = this.#readCount(); left > 0; left--) {
       const value = this.#readValue(tag, level);
       if (list && value !== undefined) {

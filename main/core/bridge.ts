@@ -28,7 +28,7 @@ export function serve<G extends object>(group: G, answers: Handlers<G>): void {
   }
 }
 
-/** Answers requests that act on the window they come from, which is the first argument. */
+/** Like `serve`, but each handler's first argument is the window that the request came from. */
 export function serveWindow<G extends object>(
   group: G,
   answers: Handlers<G, [window: PlatformWindow]>,
@@ -63,7 +63,7 @@ export function broadcastToWindows<K extends keyof Events>(channel: K, payload: 
   if (windows.length === 0) return;
   const text = encode({ type: 'event', channel, payload } satisfies BackMessage);
   for (const window of windows) {
-    // Games print a lot, and a page that runs unseen has no use for it.
+    // Games print a lot, and a page that runs unseen has no use for their output.
     if (window.isAwake || channel !== 'game:output') window.post(text);
   }
 }

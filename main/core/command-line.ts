@@ -27,8 +27,8 @@ export function parseLaunchInstanceArg(args: readonly string[]): string | null {
 }
 
 /**
- * Returns the arguments that a restart passes on: not the instance to start, nor whether to hide,
- * which each restart decides anew.
+ * Returns the arguments that a restart passes on. The instance to start is left out, and so is
+ * whether to hide: each restart decides that anew.
  */
 export function argumentsForRelaunch(args: string[]): string[] {
   return args.filter(

@@ -1,7 +1,7 @@
 import { buildSettings } from './build-settings.ts';
 import { appSettings, saveSettings } from './settings.ts';
 
-/** Returns the player's own key, or else this build's key. If it is empty, CurseForge is off. */
+/** Returns the player's own key, or else this build's key. If both are empty, CurseForge is off. */
 export function getCurseforgeApiKey(): string {
   return appSettings.curseforgeApiKey || buildSettings.curseforgeApiKey;
 }

@@ -7,7 +7,7 @@ import { buildSettings } from './build-settings.ts';
 /** The reverse-domain identifier by which the system knows the program. */
 export const APP_USER_MODEL_ID = buildSettings.applicationId || 'app.tarnwick.launcher';
 
-/** The generation of Ornithe's mappings whose versions are offered. */
+/** Ornithe lists its versions by generation. Those of this generation are offered to players. */
 export const ORNITHE_INTERMEDIARY_GENERATION = 2;
 
 /** An identifier that Xbox Live expects in a request. Nothing is fetched from this address. */
@@ -34,9 +34,9 @@ const table = {
   SERVER_API_BASE: '',
   /** Skins and capes of offline accounts: profiles like those of Mojang, at "/<uuid>.json". */
   VEXMOOR_SESSION_PROFILE_BASE: '',
-  /** Skins within the game: a JSON file that leads `skin-agent.ts` to `tarnwick-fx.jar`. */
+  /** A JSON file that helps to find `tarnwick-fx.jar`, which shows players' skins in the game. */
   SKIN_AGENT_MIRROR_URL: '',
-  /** The same at a second place. */
+  /** A second place for the same JSON file. */
   SKIN_AGENT_SECOND_MIRROR_URL: '',
   /** Old games on Apple silicon: a Maven repository with libraries for `built-in-patches.ts`. */
   MAKER_MAVEN_URL: '',

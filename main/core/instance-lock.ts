@@ -36,16 +36,16 @@ export const withContentLock = lockFor('content');
 export const withWorldsLock = lockFor('worlds');
 
 /**
- * Keeps installations of content apart. It doesn't lock the instance's files: an installation takes
- * one of the locks above only while it changes them, not while it downloads.
+ * Makes installations of content in one instance wait for each other. The instance's files aren't
+ * locked: an installation takes one of the locks above only while it changes files.
  */
 export const withArrivalsLock = lockFor('arrivals');
 
-/** The usual lock, but only once no content is being installed any more, however long that takes. */
+/** Like `withFilesLock`, but first waits for installations of content, however long they take. */
 export const withInstanceLock: Lock = (instances, task) =>
   withArrivalsLock(instances, () => withFilesLock(instances, task));
 
-/** Keeps the program running while the data folder is moved. Nobody can use an instance then. */
+/** Keeps the program running while `task` moves all instances. Nobody can use them yet. */
 export function withEveryInstance<T>(task: () => Promise<T>): Promise<T> {
   return inTurn(['every instance'], task);
 }

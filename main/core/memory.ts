@@ -14,7 +14,7 @@ export function recommendedMaxMemoryMb(totalMb: number = totalMemoryMb()): numbe
   return Math.min(Math.max(half, 2048), 8192, totalMb);
 }
 
-/** Cuts a size that was chosen on a machine with more memory, to leave 2 GiB for everything else. */
+/** Cuts a size that was chosen on a machine with more memory, to leave some for everything else. */
 export function affordableMemoryMb(wantedMb: number, totalMb: number = totalMemoryMb()): number {
   return Math.min(wantedMb, Math.max(totalMb - 2048, recommendedMaxMemoryMb(totalMb)));
 }

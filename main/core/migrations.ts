@@ -67,7 +67,7 @@ function adoptAnalyticsId(): void {
 
 /** Earlier versions always started in the tray at login. For their users, this stays as it was. */
 function keepStartingInTray(): void {
-  // Looks at the keys that the file had when it was loaded: a save may have added the others since.
+  // Looks at the keys that the file had when loaded: a save may have added missing ones since.
   if (!appSettings.autoLaunch || settingsStore.storedKeys.has('autoLaunchMinimized')) return;
   appSettings.autoLaunchMinimized = true;
   saveSettings();
@@ -76,7 +76,7 @@ function keepStartingInTray(): void {
 
 /**
  * Marks all installed game versions as the launcher's own: earlier launchers didn't mark them. If
- * some are marked already, as in a library from another computer, the player added the others.
+ * some are marked already, the others are the player's and stay unmarked.
  */
 async function markPresentVersions(versions: VersionFolders): Promise<void> {
   if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;
@@ -112,7 +112,7 @@ function skipWelcomeOfKnownUsers(): void {
   saveSettings();
 }
 
-/** False after an import that was broken off: the player needs the welcome again to import the rest. */
+/** False after an unfinished import: the welcome screen must show again to import the rest. */
 function hasOwnInstances(): boolean {
   try {
     const { instances = [] } = readJson(INSTANCES_FILE) as { instances?: InstanceRecord[] };

@@ -41,7 +41,7 @@ export const DEFAULT_DATA_DIR = path.join(USER_DATA_DIR, 'data');
 /** The data folder of this run. The player can move it; a change takes effect at the next start. */
 export const DATA_DIR = readBootConfig(BOOT_FILE).dataDir ?? DEFAULT_DATA_DIR;
 
-/** Names of the files and folders in the data folder that are moved when the player moves it. */
+/** Names of the files and folders that are moved when the player chooses another data folder. */
 const dataDirNames: string[] = [];
 
 inDataDir(DATA_MARK);

@@ -18,7 +18,7 @@ export interface Instances {
   getInstance(id: string): InstanceRecord | null;
   /** In the library's order. */
   getInstances(): InstanceRecord[];
-  /** A field given as `undefined` is removed, unless every instance needs it. */
+  /** Removes fields that `patch` sets to undefined, except those that every instance must have. */
   updateInstance(id: string, patch: InstancePatch): InstanceRecord;
   getInstanceDirectory(id: string): string;
   /**
@@ -52,7 +52,7 @@ export interface InstanceImport extends Pick<
   | 'resolution'
   | 'javaPath'
 > {
-  /** The id of a version in the shared versions folder. */
+  /** The version's JSON file must already lie in the launcher's `versions` folder. */
   versionId: string;
   gameType?: GameType;
 }
@@ -135,7 +135,7 @@ export function wouldRestartBreakOff(): boolean {
   );
 }
 
-/** Whether work on the files of instances goes on, which the program's end would leave half done. */
+/** Whether files of instances are being changed. The program's end would leave them incomplete. */
 export function isWritingInstances(): boolean {
   return getImports().isAnyRunning() || isAnyInstanceLocked();
 }

@@ -10,7 +10,7 @@ export function requestHeadersFor(address: URL): Record<string, string> {
   return { 'user-agent': browserUserAgent(), ...(key && { 'x-api-key': key }) };
 }
 
-/** Whether an address may get the key. Over plain http, anybody on the way could read it. */
+/** Whether an address may get the CurseForge key. Over plain http, others could read the key. */
 function isCurseforgeFileServer({ protocol, host }: URL): boolean {
   const base = new URL(endpointTable.CURSEFORGE_FILES_BASE);
   return protocol === base.protocol && `.${host}`.endsWith(`.${base.host}`);

@@ -36,7 +36,7 @@ export function restartWhenDone(): void {
   whenDone(restart);
 }
 
-/** Calls `run` as soon as a restart would break no work off. Returns whether it has to wait. */
+/** Calls `run` as soon as a restart would break no work off. Returns whether `run` has to wait. */
 export function whenDone(run: () => void): boolean {
   return runUnless(wouldRestartBreakOff, run, systemClock);
 }

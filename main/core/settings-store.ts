@@ -28,7 +28,7 @@ export type SettingsListener = (change: SettingsChange) => void;
 export class SettingsStore {
   /** The live settings. Code that changes a value here must call `save` afterwards. */
   readonly values: AppSettings;
-  /** The keys that the file had when it was loaded. Settings newer than the file are missing. */
+  /** The keys that the file had when it was loaded, before missing settings got their defaults. */
   readonly storedKeys: ReadonlySet<string>;
 
   readonly #file: string;

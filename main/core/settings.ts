@@ -13,7 +13,7 @@ export function saveSettings(): void {
   settingsStore.save();
 }
 
-/** The listener gets each change as the page sent it. */
+/** Calls `listener` with the changed settings whenever a page has changed some. */
 export function onSettingsChanged(listener: SettingsListener): () => void {
   return settingsStore.onChange(listener);
 }

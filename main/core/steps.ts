@@ -28,8 +28,8 @@ export async function runSteps(steps: Step[], args: string[]): Promise<void> {
 }
 
 /**
- * Ends a program that could not start, after telling the player and installing any update: a copy
- * that fails at each start has no other chance to get one.
+ * Tells the player that the program could not start, installs an update if there is one, and ends
+ * the program. With the update, the next start may succeed.
  */
 export async function failStart(
   error: unknown,

@@ -31,7 +31,7 @@ export const getTokenCipher = service(() => chooseTokenCipher(getPlatform().secr
 class OsKeychainCipher implements TokenCipher {
   readonly #secrets: SecretStore;
   readonly #platform: PlatformName;
-  /** Decrypts what was encrypted without a keyring. */
+  /** The cipher that an earlier run without a keyring may have used. Undefined except on Linux. */
   readonly #machineKey: TokenCipher | undefined;
   #hasUsedMachineKey = false;
 
@@ -42,7 +42,7 @@ class OsKeychainCipher implements TokenCipher {
   }
 
   encrypt(plain: string): string {
-    // If an earlier run had no keyring, a later one may have none either, and must read the tokens.
+    // An earlier run had no keyring. A later run may have none either, but must read the tokens.
     if (this.#machineKey && this.#hasUsedMachineKey) return this.#machineKey.encrypt(plain);
     this.#requireSecrets(
       'Cannot securely store tokens. On Linux, ensure you have a keyring installed (gnome-keyring, kwallet, etc.).',

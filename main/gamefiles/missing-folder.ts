@@ -24,7 +24,7 @@ export function folderMissing({ directory }: { directory: string }): FolderMissi
   return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
 }
 
-/** Called before anything that would make the folder of an instance anew. */
+/** Called before the files of an instance are changed or copied. */
 export function refuseMissingFolder(instance: InstanceRecord): void {
   if (isFolderMissing(instance)) throw folderMissing(instance);
 }

@@ -140,7 +140,7 @@ export class DesktopDialogs implements Dialogs {
   }
 }
 
-/** Returns the path of a new file, or of an existing one if there are hundreds of that name. */
+/** Returns a free path for the file, or a taken one if hundreds of numbered copies exist. */
 function proposedPlace({ folder, name = 'File' }: FileDialogRequest): string {
   const target = folder ?? path.join(homedir(), 'Downloads');
   mkdirSync(target, { recursive: true });

@@ -6,7 +6,7 @@ const TITLE = 'Tarnwick';
 
 /**
  * Tells the player why the program can't go on: in the terminal and, if nobody may see that, in a
- * message box. Later calls do nothing until a window has opened and cleared the exit code.
+ * message box. If the exit code is set, the player was told already. Each new window clears it.
  */
 export function tellFailure(message: string): void {
   if (process.exitCode !== undefined) return;

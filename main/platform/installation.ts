@@ -14,14 +14,14 @@ const VERSIONS = 'versions';
 const RUN = /^run-(\d+)$/;
 
 /**
- * A packaged program. Each version has a folder of its own, and a small file names the one that
+ * A packaged program. Each version has a folder of its own, and a small file names the version that
  * starts. So an update changes nothing that runs, and takes effect with one rename: a power cut
  * leaves the old version or the new one.
  *
- * A new version is on trial until it has worked for a while. Until then a second file names the last one
- * that did: the starter goes back to it when the new one fails. The trial pauses while the new one waits
- * in the tray, and as soon as it quits: the system may then end it by force, which is no failure. During
- * the pause, the second file has another name.
+ * A new version is on trial until it has worked for a while. Until then, a second file names the
+ * last version that worked: if the new version fails, the starter opens that version again. The
+ * trial pauses while the new version waits in the tray or quits: if the system ends it by force
+ * then, that is no failure. During the pause, the second file has another name.
  *
  * Several users of a computer may share the folder. So each run notes its version in a file that is
  * called after its process, and nobody's update removes that version meanwhile.
@@ -56,7 +56,7 @@ export class Installation {
     return readFileSync(this.#currentFile, 'utf8').trim();
   }
 
-  /** Notes that this process runs its version: no update removes that until the process has ended. */
+  /** Notes this process's version. No update removes that version until the process ends. */
   noteRun(): void {
     const note = path.join(this.folder, `run-${process.pid}`);
     try {
@@ -123,7 +123,7 @@ export class Installation {
     log.warn(`Version ${this.#runningVersion} gives way to the one before`);
   }
 
-  /** The running version works, so nobody has to go back from it. */
+  /** Ends the trial: the running version works, and the starter keeps opening it. */
   confirm(): void {
     this.resumeTrial();
     if (this.isOnTrial) removeFileSync(this.#previousFile);

@@ -14,7 +14,7 @@ const log = createLogger('Desktop/Shell');
 /** A program that still runs after this time counts as successful: it has opened its target. */
 const SETTLED_MS = 2000;
 
-/** Lets the program that is started next open in front: else Windows may put it behind other windows. */
+/** Lets another program come to the front. Otherwise Windows may keep it behind other windows. */
 export async function letNextComeToFront(): Promise<void> {
   if (!platformInfo.isWindows) return;
   (await tryLoad(import('./win32/foreground.ts')))?.letOthersComeToFront();

@@ -52,7 +52,6 @@ export interface AppLife {
   relaunch(args: string[]): void;
   on(event: AppEvent, listener: () => void): Unsubscribe;
   setAppId(id: string): Support;
-  /** Sets whether the system opens the program at login, and with which arguments. */
   setLoginItem(item: { openAtLogin: boolean; args: string[] }): Support;
   /** Removes an item that an older version made under another name. */
   removeLoginItem(name: string): Support;
@@ -129,7 +128,7 @@ export interface PlatformWindow {
   getBounds(): Bounds;
   setBounds(bounds: Bounds): void;
   readonly isVisible: boolean;
-  /** Whether the window's page runs: while it is visible and, on Windows, also while hidden. */
+  /** Whether the window's page runs. Only on Windows can it run while the window is hidden. */
   readonly isAwake: boolean;
   readonly isMinimized: boolean;
   readonly isMaximized: boolean;
@@ -252,7 +251,7 @@ export interface Shell {
   }): Promise<Tray>;
   readonly canNotify: boolean;
   notify(notice: Notice): void;
-  /** An empty list clears it. Fails when the system refuses it. */
+  /** An empty list of tasks clears the jump list. Fails when the system refuses the change. */
   setJumpList(category: string, tasks: JumpListTask[]): Promise<Support>;
   /** Fails when the system refuses it. */
   writeShortcut(shortcut: Shortcut): Promise<Support>;
@@ -288,7 +287,6 @@ export interface Display {
 
 export interface Screens {
   list(): Display[];
-  /** Calls the listener when displays were added, removed or changed. */
   onChange(listener: () => void): Unsubscribe;
 }
 

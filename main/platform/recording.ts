@@ -21,8 +21,8 @@ import type {
 import { RecordingWindows } from './recording-windows.ts';
 
 /**
- * A desktop in memory, for tests. It notes down what it was asked, and its parts have further
- * members with which a test does what a player or the system would do.
+ * A desktop in memory, for tests. It records the calls that it receives. Its parts have extra
+ * members that let a test act as the player or the system.
  */
 export class RecordingPlatform implements Platform {
   readonly app = new RecordingApp();
@@ -246,7 +246,6 @@ export class RecordingScreens implements Screens {
 
 export class RecordingSystem implements SystemFacts {
   locale = 'en-US';
-  /** If this is undefined, `readableName` fails. */
   name: string | undefined = 'Debian GNU/Linux 12';
   gpus: GpuDevice[] = [];
   features: Record<string, string> = { gpu_compositing: 'enabled', webgl: 'enabled' };

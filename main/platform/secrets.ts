@@ -23,7 +23,7 @@ export interface Keyring {
 export class KeyringSecrets implements SecretStore {
   readonly #openKeyring: () => Keyring;
   #key: Buffer | undefined;
-  /** Why the user or the system has refused the keyring, which isn't asked again in this run. */
+  /** Why `unlock` has failed. The keyring isn't asked again in this run. */
   #refusal: unknown;
 
   constructor(openKeyring: () => Keyring) {
@@ -79,7 +79,7 @@ function keyOf(password: string | null | undefined): Buffer | undefined {
   return key.length === KEY_BYTES ? key : undefined;
 }
 
-/** `@napi-rs/keyring` is loaded only here, since a second copy of the program never needs it. */
+/** Loads `@napi-rs/keyring` only when called: a second copy of the program doesn't need it. */
 export function openSystemKeyring(account: string): Keyring {
   let loaded: typeof keyring;
   try {
@@ -103,7 +103,7 @@ export function openSystemKeyring(account: string): Keyring {
   };
 }
 
-/** Keeps the text where `@napi-rs/keyring` does, so that each reads what the other has written. */
+/** Reads and writes the same entry of Windows' keyring as `@napi-rs/keyring` does. */
 export function openWindowsKeyring(account: string): Keyring {
   const name = `${account}.Tarnwick`;
   const getPassword = (): string | null => readCredential(name);

@@ -66,7 +66,7 @@ export class SingleCopy {
     }
   }
 
-  /** Called when this copy is about to end. Later ones wait for that, then start in its place. */
+  /** Called when this copy is about to end. Later copies wait for that, then start in its place. */
   stopListening(): void {
     this.#server?.close();
     try {
@@ -86,7 +86,7 @@ export class SingleCopy {
   #tryLock(): boolean {
     const lock = new DatabaseSync(this.#lockFile, { timeout: 0 });
     try {
-      // A journal on disk would need room there, though nothing is ever stored.
+      // The journal is kept in memory, so that the lock also works on a full disk.
       lock.exec('PRAGMA journal_mode = MEMORY; BEGIN EXCLUSIVE');
       this.#lock = lock;
       return true;
@@ -132,7 +132,7 @@ export class SingleCopy {
   /** Nobody else can guess the name of the pipe, or enter the folder of the socket. */
   #newAddress(): string {
     if (platformInfo.isWindows) return String.raw`\\.\pipe\tarnwick-${randomUUID()}`;
-    // macOS clears each user's temporary folder after three days. The one that all share keeps sockets.
+    // macOS deletes the sockets in `tmpdir()` after three days, but not those in `/tmp`.
     const isShared = platformInfo.isMacOS || tmpdir().length > MAX_SOCKET_FOLDER;
     this.#socketFolder = mkdtempSync(path.join(isShared ? '/tmp' : tmpdir(), SOCKET_FOLDER));
     return path.join(this.#socketFolder, 'copy');
@@ -167,7 +167,7 @@ function receive(socket: net.Socket, server: net.Server, onSecondCopy: OnSecondC
   });
 }
 
-/** Returns an empty reply if this copy is about to end: the later copy then waits for that. */
+/** Returns an empty reply if this copy is about to end: the later copy then tries again. */
 async function answer(
   text: string,
   server: net.Server,

@@ -77,7 +77,7 @@ export class DesktopSystem implements SystemFacts {
   }
 
   async componentVersions(): Promise<string[]> {
-    // The browser isn't started just for this: without windows, the program needs none.
+    // The browser isn't started just for this.
     if (!this.#host.isRunning) return [`Browser: ${this.#host.file}`];
     const { product } = await this.#host.ask<{ product: string }>('Browser.getVersion');
     return [`Browser: ${product}`];

@@ -21,7 +21,7 @@ interface BrowserBounds {
 
 export interface WindowPlaceOptions {
   window: WindowOptions;
-  /** Where windows can lie, over all screens; undefined while they are unknown. */
+  /** The area for windows, across all screens; undefined while the screens are unknown. */
   workArea: () => Bounds | undefined;
   isWayland: boolean;
   onChange: (what: 'moved' | 'resized') => void;
@@ -128,7 +128,7 @@ export class WindowPlace {
     this.#change({ left, top, width, height });
   }
 
-  /** Asks the browser where the window is now: the page only reports that it has changed. */
+  /** Asks the browser for the window's place: the page only reports that the place has changed. */
   update(): void {
     this.#read().catch((error: unknown) => log.debug('No place:', errorMessage(error)));
   }

@@ -35,7 +35,7 @@ export interface WindowSurroundings {
   onPost(window: PlatformWindow, text: string): void;
   onPostSync(window: PlatformWindow, text: string): string;
   onScreens(screens: ReportedScreen[]): void;
-  /** Where windows can lie, over all screens; undefined while they are unknown. */
+  /** The area for windows, across all screens; undefined while the screens are unknown. */
   workArea(): Bounds | undefined;
   onDestroyed(window: PlatformWindow): void;
   /** On Wayland, a program can't bring back a minimised window. */

@@ -3,7 +3,7 @@ import { m } from '../messages/messages.ts';
 
 /**
  * Tells players why work on files failed, in plain words where the reason is known. `folder` is the
- * instance's folder: the text names it when it is missing.
+ * path of the instance's folder, for the text that says that this folder is gone.
  */
 export function fileFailureText(error: unknown, folder = ''): string {
   const { code } = Object(error) as { code?: unknown };

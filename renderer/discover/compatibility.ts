@@ -43,7 +43,7 @@ export function instanceLoaders({
   return own.length > 0 ? withLoadersInCommon(own, minecraftVersion) : [gameType];
 }
 
-/** Whether an instance can use a version's type of content. `type` is the type of its project. */
+/** Checks only the type of content. A version can be a data pack although its project is a mod. */
 export function takesVersion(
   instance: InstanceRecord,
   type: ContentType,
@@ -183,7 +183,7 @@ export function loaderDisplayName(gameType: string): string {
   return getGameType(gameType)?.name ?? gameType;
 }
 
-/** "Fabric, Quilt, Data Pack" */
+/** Returns a text such as "Fabric, Quilt, Data Pack". */
 export function formatLoaderList(loaders: readonly string[]): string {
   return lowerCase(loaders).map(contentLoaderName).join(', ');
 }

@@ -25,7 +25,7 @@ interface BrowserState {
   instanceId: string | null;
   contentType: ContentFolder;
   activeSource: ContentPlatform;
-  /** The user's choice; null follows the instance. */
+  /** Null if the user hasn't chosen: then the instance's loaders apply. */
   loaders: readonly string[] | null;
   selectedCategories: readonly string[];
   /** A game version, or "any". Null if the user hasn't chosen. */
@@ -78,7 +78,7 @@ class ContentBrowserStore {
     return [...options.slice(0, 1), { id: own, name: own }, ...options.slice(1)];
   });
 
-  /** Whether to offer a type. A player's own client counts as vanilla, as its loader is unknown. */
+  /** Whether to offer a type. A custom client counts as vanilla, as its loader is unknown. */
   offers(type: ContentType): boolean {
     if (!this.instance) return true;
     const { gameType } = this.instance;
@@ -151,7 +151,7 @@ class ContentBrowserStore {
   }
 }
 
-/** Includes the loaders whose mods also run on the instance's own, such as Fabric for Quilt. */
+/** Includes other loaders whose mods the instance can run, such as Fabric for a Quilt instance. */
 function searchLoaders(instance: InstanceRecord): string[] {
   const { gameType, modLoaders } = instance;
   const all = (modLoaders?.length ? modLoaders : [gameType])

@@ -3,7 +3,7 @@ import type { BulkContentResult, ContentSelector } from '../../bridge/records/co
 import type { ContentItem, ContentType } from '../../bridge/records/content.ts';
 import { uniqueBy } from '../../bridge/unique-by.ts';
 
-/** Tells the projects of one instance apart. Two copies of a project have the same key. */
+/** Returns a key for the item's project. All copies of a project have the same key. */
 export function contentKey({ source, projectId }: Pick<ContentItem, 'source' | 'projectId'>) {
   return `${source}|${projectId}`;
 }
@@ -19,7 +19,7 @@ export function requiredDependents(
 ): ContentItem[] {
   const paths = new Set(targets.map(({ filePath }) => filePath));
   const others = installed.filter(({ enabled, filePath }) => enabled && !paths.has(filePath));
-  // If a mod is installed twice, the other copy stays: items that need the mod still have it.
+  // A project isn't `leaving` if another enabled copy of it stays.
   const leaving = new Set(targets.map(contentKey));
   for (const item of others) leaving.delete(contentKey(item));
   const dependents = others.filter(({ source, dependencies }) =>

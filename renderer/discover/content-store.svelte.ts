@@ -43,7 +43,7 @@ interface ApplyOptions {
 
 interface Refresh {
   run: Promise<void>;
-  /** A second refresh after `run`, which may have missed the latest changes of the files. */
+  /** A second refresh after `run`, since `run` may have missed the latest changes of the files. */
   next?: Promise<void>;
 }
 
@@ -52,7 +52,7 @@ interface Refresh {
  * here throws: operations return results, and failures in the background are kept in fields.
  *
  * Only `loadManifest` chooses the instance on screen: an operation that ends late must not bring
- * back the one that the user has left.
+ * back an instance that the user has left.
  */
 export class ContentStore {
   /** The paths of the items that are being updated, by instance. */
@@ -92,7 +92,7 @@ export class ContentStore {
     api.installation.onComplete(({ instanceId }) => void this.#reloadManifest(instanceId));
     api.game.onStateChange(({ instanceId, state }) => {
       if (isActiveState(state)) return;
-      // During the game the back end didn't look at the files: the last refresh doesn't count.
+      // Refreshes during the game didn't look at the files, so the next one must not be skipped.
       this.#refreshedAt.delete(instanceId);
       if (instanceId === this.#currentInstanceId) {
         void this.refreshInstance(instanceId, { force: true });
@@ -116,7 +116,7 @@ export class ContentStore {
     return this.#modpackLink;
   }
 
-  /** Why the list could not be loaded. `installedContent` then still has the old one. */
+  /** Why the list could not be loaded. `installedContent` then still has the old list. */
   get manifestError(): string | null {
     return this.#manifestError;
   }
@@ -130,7 +130,7 @@ export class ContentStore {
     return this.#refreshes.has(instanceId);
   }
 
-  /** Loads the content of the instance that is on screen from now on. */
+  /** Remembers that this instance is on screen now, and loads its content. */
   async loadManifest(instanceId: string): Promise<void> {
     if (this.#currentInstanceId !== instanceId) this.#empty();
     this.#currentInstanceId = instanceId;
@@ -237,7 +237,7 @@ export class ContentStore {
     return result;
   }
 
-  /** Waits for other changes of the content. Does nothing while the instance is being installed. */
+  /** Waits until other changes have ended. Does nothing while the instance is being installed. */
   async applyUpdates(
     instanceId: string,
     updates: readonly ModUpdate[],
@@ -308,7 +308,7 @@ export class ContentStore {
     return isUnlinked;
   }
 
-  /** Locking stops the reminders of a modpack's update, until there is a newer one. */
+  /** Locking stops reminders of the modpack update that is available now, but not of later ones. */
   async setModpackLocked(instanceId: string, locked: boolean): Promise<boolean> {
     return this.#change(instanceId, () =>
       api.content.manifest.setModpackLocked(instanceId, locked),

@@ -100,7 +100,7 @@ export class ContentUpdatesStore {
     }
   }
 
-  /** Returns whether the page is to offer the update now: true once after `offerBeforeLaunch`. */
+  /** Returns whether the instance's page must offer a modpack update: true only the first time. */
   takeOffer(instanceId: string): boolean {
     if (this.#offered !== instanceId) return false;
     this.#offered = undefined;
@@ -198,7 +198,7 @@ export function wantsReminder(link: ModpackLink | null | undefined): link is Mod
   return link?.status === 'linked' && !link.locked;
 }
 
-/** Starts the work unless it is under way for this key; either way, resolves when it ends. */
+/** Starts the work, or waits for the work that is already under way for this key. */
 function shareRun(
   runs: Map<string, Promise<void>>,
   key: string,

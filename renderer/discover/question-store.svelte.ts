@@ -4,8 +4,8 @@ interface Question<Payload, Answer> {
 }
 
 /**
- * Questions that a dialog asks, one after the other. Whoever opens one gets the answer as a promise: it
- * is `dismissal` when the dialog is closed without a decision.
+ * Questions that a dialog asks, one after the other. `open` returns a promise of the user's answer,
+ * or of `dismissal` if the dialog is closed without a decision.
  */
 export class QuestionStore<Payload, Answer> {
   /** The first is on screen, the others wait. */

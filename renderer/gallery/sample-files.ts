@@ -61,7 +61,7 @@ export function sampleScreenshots(count: number): ScreenshotEntry[] {
       name: `2026-02-${n + 1}_12.00.00.png`,
       size: 1_200_000,
       modifiedAt: ago(n),
-      // An instance's gallery tab appends "?" and a date. "#" keeps them out of the picture.
+      // `InstanceGalleryTab` appends "?" and a date to this URL. "#" keeps them out of the picture.
       url: `data:image/svg+xml,${encodeURIComponent(picture)}#`,
     };
   });

@@ -27,7 +27,7 @@ class LocaleStore {
     return this.#current;
   }
 
-  /** Chooses the language at start; the main window waits for it before it mounts its root. */
+  /** Chooses the language at start. The main window mounts its root component only after that. */
   async init(): Promise<void> {
     await this.#apply(detectInitialLocale());
   }

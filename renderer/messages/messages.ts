@@ -31,7 +31,7 @@ const en = JSON.parse(english) as Readonly<Record<MessageKey, string>>;
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
 
-/** All messages and `m` itself. `findMessage` finds keys here that are known only at run time. */
+/** Every message and `m`, sorted like a module's exports. `findMessage` searches this table. */
 export const messageModule = table<Messages & { readonly m: Messages }>(
   [...Object.entries(m), ['m', m] as const].sort(([a], [b]) => (a < b ? -1 : 1)),
 );

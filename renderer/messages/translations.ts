@@ -18,7 +18,7 @@ export function translationsIn(locale: string): Texts | undefined {
   return loaded.get(locale);
 }
 
-/** Whether messages can be shown in the language. */
+/** Always true for English, which needs no translations. */
 export function isLoaded(locale: string): boolean {
   return !Object.hasOwn(LOADERS, locale) || loaded.has(locale);
 }

@@ -10,7 +10,7 @@ import Users from '@lucide/svelte/icons/users';
 import type { DialogSection } from '../base/controls/dialog-section.ts';
 import { m } from '../messages/messages.ts';
 
-/** The pages of the launcher's settings, in the order of their list. */
+/** The pages of the launcher's settings, in the order in which the dialog lists them. */
 export const SETTINGS_SECTIONS = [
   {
     id: 'general',

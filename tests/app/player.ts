@@ -129,8 +129,8 @@ export class Player {
       `({ x: Math.round(innerWidth / 2), y: Math.round(innerHeight / 2) })`,
     )) as { x: number; y: number };
     const data = { items: [], files, dragOperationsMask: 1 };
-    // The browser drops files only if the page has accepted a "dragOver". When the second one
-    // reaches the page, the browser has the answer to the first.
+    // The browser drops files only once it knows that the page has accepted a "dragOver". It knows
+    // this by the time a second "dragOver" reaches the page.
     for (const type of ['dragEnter', 'dragOver', 'dragOver'] as const) {
       const heard = this.page.evaluate(HEARS_DRAG);
       await this.page.evaluate(NEXT_PICTURE);

@@ -7,7 +7,7 @@ const PROGRAM = findProgram('Xvfb');
 /** Whether tests can start a `Screen`: not every machine has Xvfb. */
 export const hasScreen = PROGRAM !== undefined;
 
-/** A virtual screen, for what the program doesn't do when it is headless. */
+/** A virtual screen, for tests in which the program must open real windows. */
 export class Screen {
   /** Environment variables that open a program's windows on this screen. */
   readonly env: { DISPLAY: string; TARNWICK_HEADLESS: '' };

@@ -1,6 +1,6 @@
 /**
- * Loaded into the program before all else. Once the file named by TARNWICK_JUDGED exists, the
- * program checks whether its new version works. Normally it does so after three minutes.
+ * Saves tests a wait of three minutes, after which an updated program checks whether it works. With
+ * this module loaded, it checks this as soon as the file named by TARNWICK_JUDGED exists.
  */
 import { existsSync } from 'node:fs';
 

@@ -13,8 +13,8 @@ export interface Certificate {
 }
 
 /**
- * Makes a certificate for services on this machine: pages only show pictures that come over https.
- * `NODE_EXTRA_CA_CERTS` makes a program trust it. Each call creates a new key.
+ * Makes a certificate for the stand-in that serves pictures: pages load pictures only over https.
+ * `NODE_EXTRA_CA_CERTS` makes a program trust the certificate. Each call creates a new key.
  */
 export function makeLoopbackCertificate(now = Date.now()): Certificate {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });

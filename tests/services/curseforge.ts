@@ -279,7 +279,7 @@ export class CurseforgeService extends StandIn {
     });
   }
 
-  /** Returns the class itself, the categories directly below it, and one a level deeper. */
+  /** Returns the class, the categories directly below it, and one category a level deeper. */
   #categories(classId: number): object[] {
     const [type] = Object.entries(CLASSES).find(([, id]) => id === classId) ?? [];
     const projects = this.#shelf.projects.filter((project) => project.type === type);
@@ -311,7 +311,7 @@ export class CurseforgeService extends StandIn {
   }
 }
 
-/** Returns a modpack's manifest. The launcher downloads the files that it lists. */
+/** Returns a modpack's manifest. The launcher downloads the files that the manifest lists. */
 function packManifest({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
   const [game] = version.games;
   const [name, loaderVersion] = loader;

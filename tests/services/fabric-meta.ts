@@ -133,7 +133,7 @@ function profileOf(loader: Loader, game: string, version: string, repository: st
   };
 }
 
-/** Adds Ornithe's own game versions, and its list of newer builds of the libraries they use. */
+/** Adds Ornithe's own game versions, and its list of newer builds of the game's libraries. */
 function addOrnitheParents(service: StandIn, mojang: StandIn, repository: string): void {
   const folder = '/ornithe/mc-versions/gen2';
   const versions = LOADERS.ornithe.gameVersions.map((id) => ({

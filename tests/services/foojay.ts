@@ -2,7 +2,7 @@ import { hashOf } from './archives.ts';
 import { javaArchive } from './java-runtimes.ts';
 import { StandIn } from './server.ts';
 
-/** For each version that can be asked for, the builds on offer in reverse alphabetical order. */
+/** The builds by the version or range that a query names, in reverse alphabetical order. */
 const VERSIONS: Record<string, string[]> = {
   '8': ['8.0.392+8', '8.0.382+5'],
   '8.0.222..<8.0.251': ['8.0.242+20'],

@@ -21,7 +21,7 @@ const HOMES: Record<string, string> = {
   ...(hasCSharpCompiler() && { 'windows-x64': '' }),
 };
 
-/** Starts the tiny Java. Only installers' tools run in a real Java, if the machine has one. */
+/** Starts the tiny Java. If a real Java is installed, installers' tools run in that instead. */
 const JAVA_SCRIPT = `#!/bin/sh
 case " $* " in
   *" standin.Processor "* | *" optifine.Patcher "*)

@@ -22,7 +22,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
   const { loader, gameVersion, loaderVersion, library, repository } = options;
   const tool = 'standin:installertools:1.4.1';
   const helper = 'standin:binarypatcher:1.1.1';
-  // As in real profiles, empty lists are left out, and `PATCHED_SHA` has no server value.
+  // Real profiles leave out `sides` and `classpath` if these lists would be empty.
   const processor = (sides: string[] | undefined, args: string[]): InstallerProcessor => ({
     ...(sides && { sides, classpath: [helper] }),
     jar: tool,

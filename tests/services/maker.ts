@@ -4,7 +4,7 @@ import { StandIn } from './server.ts';
 
 const REMOTE_CONFIG: RemoteConfig = { dashboardVariant: 'full' };
 
-/** The maker's own services: news and the arrangement of the start page. */
+/** Starts the services of the launcher's maker: news and the arrangement of the start page. */
 export async function startMaker(pictures: PictureService): Promise<StandIn> {
   const maker = await new StandIn('maker').start();
   const news: NewsFeed = {

@@ -283,7 +283,7 @@ export class ModrinthService extends StandIn {
     return Object.fromEntries(await Promise.all(entries)) as object;
   }
 
-  /** Returns a modpack's index. The launcher downloads the files that it lists. */
+  /** Returns a modpack's index. The launcher downloads the files that the index lists. */
   async #packIndex({ project, version }: Release, { loader }: PackPlan, content: Release[]) {
     const [name, loaderVersion] = loader;
     const files = content.map(async (release) => {

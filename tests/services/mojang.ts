@@ -23,7 +23,7 @@ const VERSIONS = {
 
 type GameVersion = keyof typeof VERSIONS;
 
-/** 1.20.1 has its own asset index and logging file, named like those of other versions. */
+/** For 1.20.1, whose asset index and logging file are named like other versions', but differ. */
 const LATER_ASSETS = { 'minecraft/lang/nds_de.json': '{"menu.quit":"Speel Enn"}' };
 const LATER_LOGGING_CONFIG = '<Configuration status="WARN"/>';
 
@@ -135,7 +135,7 @@ async function describe(mojang: StandIn, id: GameVersion): Promise<VersionJson> 
   };
 }
 
-/** Adds a library to the game's repository, which has only those that are added here. */
+/** Adds a library to the game's repository, and returns its entry for a version's JSON file. */
 async function library(mojang: StandIn, coordinate: string, rules?: Rule[]): Promise<LibraryEntry> {
   const entry = await checkedLibrary(`${mojang.url}/libraries`, coordinate);
   const path = mavenPath(coordinate);
@@ -146,7 +146,7 @@ async function library(mojang: StandIn, coordinate: string, rules?: Rule[]): Pro
   return rules ? { ...entry, rules } : entry;
 }
 
-/** Natives are libraries of their own. */
+/** Returns the libraries of newer versions, where natives are separate libraries. */
 function modernLibraries(mojang: StandIn): Promise<LibraryEntry[]> {
   const only = (name: string): Rule[] => [{ action: 'allow', os: { name } }];
   return Promise.all([
@@ -160,7 +160,7 @@ function modernLibraries(mojang: StandIn): Promise<LibraryEntry[]> {
   ]);
 }
 
-/** Natives are classifiers of a library, to be unpacked before the game starts. */
+/** Returns old versions' libraries, whose natives are classifiers that the launcher unpacks. */
 async function legacyLibraries(mojang: StandIn): Promise<LibraryEntry[]> {
   const platform = 'org.lwjgl.lwjgl:lwjgl-platform:2.9.4-nightly-20150209';
   const natives = {

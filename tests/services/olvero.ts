@@ -76,7 +76,7 @@ const PLANS: Plan[] = [
   },
 ];
 
-/** Olvero, another service of the maker: it lists public game servers. */
+/** Starts Olvero, a service of the launcher's maker that lists public game servers. */
 export async function startOlvero(pictures: PictureService): Promise<StandIn> {
   const olvero = await new StandIn('olvero').start();
   const servers = PLANS.map((plan, index) => toServer(plan, index, pictures));

@@ -14,7 +14,7 @@ const MOODS = [
   ['#b9c9d6', '#eef2f4', '#ffffff', '#a9b9c2', '#d7e0e5', '#f6f9fa'],
 ] as const;
 
-/** The pictures of projects, over https, as pages demand it. */
+/** The pictures of projects, served over https. Pages block pictures that come over http. */
 export class PictureService extends StandIn {
   readonly certificate: string;
 

@@ -1,6 +1,6 @@
 /**
- * The programs that loader installers and OptiFine bring along, for any Java from version 8 on. The
- * tiny Java imitates them where the machine has no real Java.
+ * A class compiled for Java 8. Tests use it in place of the tools that loader installers run.
+ * If the machine has no Java, `tiny-java.mjs` does what this class would do. The source:
  *
  *   package standin;
  *   import java.io.File;

@@ -93,7 +93,6 @@ export class StandIn {
     this.#server.closeAllConnections();
   }
 
-  /** Accepts connections again after `cutOff`. */
   resume(): void {
     this.#isCutOff = false;
   }

@@ -30,7 +30,7 @@ export class Wardrobe {
     services.on('GET', '/session/minecraft/profile/:uuid', ({ params }) =>
       this.#publicProfile(params.uuid),
     );
-    // The maker's own profile service answers in the same form.
+    // The skin service of the launcher's maker answers in the same form.
     services.on('GET', '/profile/secure/:uuid.json', ({ params }) =>
       this.#publicProfile(params.uuid),
     );

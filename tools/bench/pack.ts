@@ -30,7 +30,7 @@ const WRITES_AT_ONCE = 16;
 const ROUNDS = 7;
 const EXPORTED = [5000, 20_000];
 
-/** Measures installing a modpack, against a plain loop that does the same, and then exporting. */
+/** Measures installing a modpack against a plain loop that does the same. Then measures exports. */
 export async function run(): Promise<void> {
   const server = fork(path.join(import.meta.dirname, 'servers/static-files.ts'));
   const services = await startServices();

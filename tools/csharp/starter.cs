@@ -1,6 +1,6 @@
 // Starts the version of Tarnwick that the file "current" names; no update replaces this starter.
-// While there is a file "previous", the version in "current" is on trial: the starter waits for its
-// end, and if it fails, goes back to the version in "previous".
+// While there is a file "previous", the version in "current" is on trial: if that version fails,
+// the starter goes back to the version in "previous".
 using System;
 using System.Diagnostics;
 using System.IO;
@@ -22,7 +22,7 @@ static class Starter
         {
             if (Folder.IndexOf(@"\AppData\Local\Temp\", StringComparison.OrdinalIgnoreCase) >= 0)
             {
-                // WinRAR unpacks an archive there to open a file in it, and deletes all later.
+                // WinRAR puts programs that are opened in an archive there, and deletes them later.
                 Tell(Advice);
                 return;
             }
@@ -31,7 +31,7 @@ static class Starter
             Environment.SetEnvironmentVariable("NODE_OPTIONS", null);
             // Without this, the runtime refuses to start in the compatibility mode for Windows 7.
             Environment.SetEnvironmentVariable("NODE_SKIP_PLATFORM_CHECK", "1");
-            // After the user's click only the starter may come to the front. This passes that right on.
+            // Lets the launcher come to the front: without this, only the clicked starter could.
             AllowSetForegroundWindow(AnyProcess);
             string version = Read(Current);
             if (File.Exists(Previous))
@@ -74,12 +74,12 @@ static class Starter
     {
         try
         {
-            // `true` ignores that permissions can't be kept when the files belong to another user.
+            // With `true`, this succeeds even if the file's permissions can't be kept.
             File.Replace(Previous, Current, null, true);
         }
         catch (Exception)
         {
-            // In a read-only folder, each start tries the new version, then the one before.
+            // If the folder is read-only, the next start tries the failed version again.
         }
     }
 

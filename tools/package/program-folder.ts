@@ -21,7 +21,7 @@ export function makeProgramFolder(folder: string, version: string): void {
   writeStarter(folder);
 }
 
-/** Returns the packages that the program needs, except Node.js: `runtime` gets a copy of that. */
+/** Returns the packages that the program needs, without Node.js: that is copied into `runtime`. */
 function runtimePackages(): string[] {
   const { packages } = JSON.parse(readFileSync(path.join(root, 'package-lock.json'), 'utf8')) as {
     packages: Record<string, { dev?: boolean; bin?: { node?: string } }>;
@@ -37,7 +37,7 @@ function copyPart(part: string, program: string): void {
   if (!existsSync(source)) return;
   cpSync(source, path.join(program, part), {
     recursive: true,
-    // Leaves out the packages inside of this one: `runtimePackages` lists them too.
+    // Leaves out packages inside of a package: `runtimePackages` lists them too.
     filter: (file) => !file.slice(source.length).includes('node_modules'),
   });
 }

@@ -5,7 +5,7 @@ import { writePublicKey } from '../../main/core/updater/release.ts';
 
 /**
  * Returns the private key that signs releases. Fails, and says what to do, if `knownKey` isn't its
- * public half: the copies that are packaged now would then accept no later release.
+ * public half: installed copies would refuse a release that this key signs.
  */
 export function readSigningKey(file: string | undefined, knownKey: string): KeyObject {
   if (!file) {

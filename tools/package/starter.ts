@@ -16,8 +16,8 @@ const CAN_RUN = `"$folder/versions/$(cat "$folder/current")/runtime/node" --vers
  * macOS marks all that a browser has downloaded. Even when the player has allowed the starter,
  * macOS would block each marked program and add-on that it starts. So the starter unmarks them.
  *
- * If the runtime can't be run or read, only the starter can tell the player. It doesn't while a
- * version is on trial: then the one before starts instead.
+ * If the runtime can't be run or read, only the starter can tell the player. While a version
+ * is on trial, the starter shows no message: the old version starts instead.
  */
 const ON_MACOS = `
 if xattr -p com.apple.quarantine "$folder/current" >/dev/null 2>&1; then
@@ -39,8 +39,8 @@ const NAME_LOG_ON_LINUX = `
 
 /**
  * Starts the version that the file "current" names; no update replaces this starter. While there is
- * a file "previous", the version in "current" is on trial: the starter waits for its end, and if it
- * fails, goes back to the version in "previous". In a read-only folder, each start repeats that.
+ * a file "previous", the version in "current" is on trial: if that version fails, the starter goes
+ * back to the version in "previous". In a read-only folder, each start repeats the trial.
  *
  * If the program has installed another version before it failed, the starter doesn't go back.
  *

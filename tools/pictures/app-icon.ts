@@ -53,7 +53,7 @@ function drawing(colourOf: (cell: string) => string | undefined): Buffer {
   );
 }
 
-/** macOS colours a template itself: only what is opaque counts. */
+/** macOS colours this tray picture itself: only what is opaque counts. */
 const template = drawing((cell) => ('wgdtcl'.includes(cell) ? '#000' : undefined));
 
 await mkdir(path.join(resources, 'tray'), { recursive: true });

@@ -1,19 +1,19 @@
 /**
- * The people of the default skins, unfolded. Letters name the colours of `colours`; a point shows
- * what lies below.
+ * The people of the default skins, unfolded. Letters name the colours of `colours`; a point is
+ * transparent.
  */
 export interface SkinDesign {
   colours: Readonly<Record<string, string>>;
-  /** Eight rows: the right side, the face and the back. The left side mirrors the right one. */
+  /** Eight rows, each with the right side, face and back. The left side mirrors the right one. */
   head: readonly string[];
   /** Over the head, and a little wider: hats, thick hair. */
   hat?: readonly string[];
   /** The colour of the hat's upper side, if it isn't that of the first row. */
   crown?: string;
-  /** Twelve rows: chest and back. The sides take the colours of the edges. */
+  /** Twelve rows, each with the chest and the back. The sides take the colours of the edges. */
   body: readonly string[];
   coat?: readonly string[];
-  /** Twelve letters, from the shoulder to the hand, and from the hip to the sole. */
+  /** Twelve letters, from the shoulder to the hand. Those of `leg` go from the hip to the sole. */
   arm: string;
   sleeve?: string;
   leg: string;

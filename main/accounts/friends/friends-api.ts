@@ -28,7 +28,7 @@ export type FriendsReply =
   | { failure: ServiceResult<never> }
   | {
       failure?: undefined;
-      /** The answer that the caller has is still right, and `body` is empty. */
+      /** If true, the answer that the caller already has is still right, and `body` is empty. */
       isUnchanged: boolean;
       body: string;
       etag: string | null;

@@ -157,7 +157,7 @@ export class FriendsService {
     return known ? fromCache(known.presence) : { code: 'FORBIDDEN' };
   }
 
-  /** Forgets the other accounts. One that becomes active again starts from its cache file. */
+  /** Forgets all other accounts. If one becomes active again, its cache file is read. */
   #keepOnly(accountId: string | undefined): void {
     for (const id of this.#known.keys()) if (id !== accountId) this.#known.delete(id);
   }
@@ -218,8 +218,8 @@ export class FriendsService {
     known: KnownFriends,
     { friends, acceptInvites }: Partial<FriendsAttributes>,
   ): Promise<ServiceResult<FriendsAttributes>> {
-    // The service takes both preferences only together. One that isn't changed here may have changed in
-    // the game, so it is read first: a player who wants to be hidden must not be shown.
+    // The service takes both preferences only together. If one is missing here, its current value
+    // is read first, because the player may have changed it in the game.
     if (!(friends && acceptInvites)) {
       const read = await this.#fetchAttributes(known);
       if (read.code !== 'SUCCESS') return read;

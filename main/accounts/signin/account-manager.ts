@@ -25,7 +25,7 @@ import { PeriodicRefresh } from './periodic-refresh.ts';
 
 const log = createLogger('Accounts');
 
-/** A token counts as expired this long before it is. */
+/** A token counts as expired this long before it really expires. */
 const EXPIRY_MARGIN_MS = 60_000;
 const RECENT_REFRESH_MS = 300_000;
 const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
@@ -101,7 +101,7 @@ export class AccountManager {
     return () => this.#logoutListeners.delete(listener);
   }
 
-  /** Fails with an `AuthError` that tells why. */
+  /** If the sign-in fails, the `AuthError` tells why. */
   async loginMicrosoft(): Promise<AccountSummary> {
     const signedIn = await this.#auth.login();
     const { uuid, username } = signedIn.profile;
@@ -315,7 +315,7 @@ export class AccountManager {
     this.#tellChange();
   }
 
-  /** Looks the account up anew: its record may have been replaced since the refresh began. */
+  /** Saves the new refresh token at once, because the rest of the refresh may still fail. */
   #keepRefreshToken(accountId: string, refreshToken: string): void {
     const account = this.#find(accountId);
     if (!account) return;

@@ -8,7 +8,7 @@ export class AuthError extends Error {
   readonly code?: number;
   /** The HTTP status, when a service refused the request. */
   readonly status?: number;
-  /** The Microsoft session has ended for good: only a new sign-in helps. */
+  /** Whether the Microsoft session has ended for good, so that only a new sign-in helps. */
   readonly isSessionOver?: boolean;
 
   constructor(

@@ -13,8 +13,8 @@ export interface LocalhostServers {
 }
 
 /**
- * Listens on the first port that is free at both addresses of "localhost", IPv4 and IPv6. With only
- * one in use, another program could listen at the other and receive the player's sign-in.
+ * Listens on the first port that is free at both addresses of "localhost", IPv4 and IPv6.
+ * If one address stayed free, another program could listen there and receive the player's sign-in.
  */
 export async function listenOnLocalhost(ports: readonly number[]): Promise<LocalhostServers> {
   for (const port of ports) {

@@ -124,8 +124,8 @@ export class MicrosoftAuth {
   }
 
   /**
-   * Gets new tokens. The new refresh token goes to `onRotated` at once: the old one may no longer
-   * work, and the services that are asked after Microsoft's can still fail.
+   * Gets new tokens. `onRotated` receives the new refresh token at once, so that it is saved even
+   * if a later request fails. The old refresh token may no longer work.
    */
   async refresh(
     refreshToken: string,

@@ -16,7 +16,7 @@ export interface AccountRequest extends RequestOptions {
   label: string;
 }
 
-/** Why there is no answer: no usable token, or no connection. */
+/** Why a request has no answer: no connection, no access token, or a failed token refresh. */
 export type NoAnswer = Extract<
   ServiceResultCode,
   'SIGN_IN_NEEDED' | 'CONNECTION_ISSUE' | 'SERVICE_NOT_AVAILABLE' | 'TOO_MANY_REQUESTS' | 'ERROR'
@@ -27,7 +27,7 @@ const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
-  // "ERROR" makes friends requests pause: Microsoft may refuse the client id for weeks.
+  // The launcher has no client id that Microsoft accepts. "ERROR" makes friends requests pause.
   not_configured: 'ERROR',
 };
 
@@ -52,7 +52,7 @@ export async function requestAsAccount(
   return send(accounts.getAccessToken(accountId), request);
 }
 
-/** Returns the code for a refusal. `ownCodes` holds those that differ from service to service. */
+/** Returns the code for a refusal. `ownCodes` holds the codes that differ between services. */
 export function codeOfStatus(
   status: number,
   ownCodes: Partial<Record<number, ServiceResultCode>>,

@@ -6,7 +6,7 @@ import { createLogger } from '../../base/log.ts';
 const log = createLogger('Accounts');
 
 const PASS_INTERVAL_MS = 1_800_000;
-/** Tokens that live longer than this are left for the next pass. */
+/** Tokens that stay valid for longer than this aren't refreshed yet. */
 const AHEAD_OF_EXPIRY_MS = 300_000;
 const MAX_COUNTED_FAILURES = 10;
 const MAX_FAILURE_STEP_MS = 300_000;
@@ -63,8 +63,8 @@ export class PeriodicRefresh {
 
   /**
    * Failures are only counted to keep the log short: the next pass tries again anyway. An account
-   * that is refused stays signed in, and the player hears of it at the next launch. A sign-out here
-   * would make the next account in the list active unnoticed.
+   * that is refused stays signed in, and the player sees the error when launching the game. A
+   * sign-out here would make the next account in the list active unnoticed.
    */
   #countFailure(accountId: string, error: unknown): void {
     const { attempts, lastRetryTime } = this.#failures.get(accountId) ?? {

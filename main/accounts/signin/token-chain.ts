@@ -26,7 +26,7 @@ export interface MicrosoftToken extends MinecraftToken {
   refresh_token: string;
 }
 
-/** Xbox Live and XSTS answer alike. */
+/** Both Xbox Live and XSTS answer in this form. */
 interface XboxToken {
   Token: string;
   DisplayClaims: { xui: [{ uhs: string }] };
@@ -120,7 +120,7 @@ export class TokenChain {
     } catch (error) {
       throw new AuthError(`${label}: ${errorMessage(error)}`, 'network');
     }
-    // Status 429, "too many requests", counts even if a filter on the way has sent it.
+    // Status 429 means "too many requests", even if a network filter sent it and not the service.
     if (answer.status !== 429 && isForeign(answer)) throw unusable(label, answer);
     return answer;
   }

@@ -27,7 +27,7 @@ export class AppearanceService {
   readonly #accounts: AccountManager;
   readonly #skins: SkinCache;
   readonly #presets: SkinPresetStore;
-  /** Worn skins that are or once were among the saved looks, as "<uuid> <texture id>". */
+  /** Worn skins that have already been saved as a look. Each is "<uuid> <texture id>". */
   readonly #savedPictures = new Set<string>();
 
   constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {
@@ -64,9 +64,9 @@ export class AppearanceService {
   }
 
   /**
-   * Puts a look's skin and cape on the account that is active when this is called, unless it wears
-   * them already. Asks the service what is worn: it may have been changed elsewhere. Before a new
-   * skin is put on, `beforeReplaced` receives the old look, unless that is known to be saved.
+   * Puts a look's skin and cape on the account that is active when this is called. What the account
+   * already wears isn't sent again. Before a new skin is put on, `beforeReplaced` receives the old
+   * look, unless the old look was saved before.
    */
   async applyAppearance(
     look: AppearanceRequest,
@@ -89,8 +89,8 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      // A worn look without a picture can't be saved. One that was saved before isn't saved again:
-      // if it is missing from the saved looks, the player has changed or deleted it.
+      // A worn look without a picture can't be saved. A look that was saved before isn't saved
+      // again: if it is missing from the saved looks, the player has changed or deleted it.
       const isUnsaved =
         wornPicture && !this.#savedPictures.has(`${uuid} ${textureIdOf(wornPicture)}`);
       if (isUnsaved) await beforeReplaced(worn.data);
@@ -102,7 +102,7 @@ export class AppearanceService {
     return cape.code !== 'SUCCESS' && result !== worn ? { ...result, partial: 'cape' } : cape;
   }
 
-  /** Saves what the account wears as a preset, unless there is one; returns whether it did. */
+  /** Saves the worn look as a preset if no preset matches it. Returns whether one was added. */
   async ensureWornSaved({ uuid, skin, activeCapeId }: Appearance): Promise<boolean> {
     // The cached skin may be outdated: it is used only if it comes from `skin.url`.
     const bytes = skin && (await this.#bringInStep(uuid, skin.url));
@@ -116,7 +116,7 @@ export class AppearanceService {
     return isNew;
   }
 
-  /** Caches the active account's skin from this address, or removes it if there is no address. */
+  /** Caches the active account's skin from `url`. Without a `url`, removes the cached skin. */
   async refreshActiveAvatar(url: string | null | undefined): Promise<Uint8Array | null> {
     const account = this.#active();
     if (!account) return null;

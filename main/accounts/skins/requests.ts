@@ -38,12 +38,12 @@ export function registerSkinRequests(options: SkinRequestOptions): void {
     return result;
   };
 
-  /** Saves the worn look. It may have been put on elsewhere and would be lost with the next one. */
+  /** Saves the worn look: if it was put on outside the launcher, the next change would lose it. */
   const saveLook = async (worn: Appearance): Promise<void> => {
     try {
       if (await appearance.ensureWornSaved(worn)) tellPresets();
     } catch (error) {
-      // What the player asked for works all the same.
+      // Showing or changing the skin works all the same.
       log.warn('Failed to save the worn skin:', errorMessage(error));
     }
   };

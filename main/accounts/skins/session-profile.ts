@@ -42,7 +42,7 @@ interface SessionProfile {
   properties?: { name?: string; value?: unknown }[];
 }
 
-/** The address of the skin or cape that a public profile names. */
+/** For Microsoft accounts, returns only addresses on the game vendor's own server. */
 export function textureUrlFromProfile(
   profile: unknown,
   kind: 'SKIN' | 'CAPE',
@@ -51,7 +51,7 @@ export function textureUrlFromProfile(
   const address = namedTexture(profile, kind) ?? '';
   const texture = toTextureAddress(address);
   if (texture || accountType === 'microsoft') return texture?.href;
-  // The pictures of the maker's skin service can be on any host.
+  // The skin or cape of an offline account may be on any host.
   const url = URL.parse(address);
   return url ? overHttps(url.href) : undefined;
 }

@@ -29,7 +29,7 @@ interface Player {
   /** 32 hexadecimal digits. */
   id: string;
   accountType: AccountType;
-  /** Names the player in the maps below. */
+  /** The account type and the id together. `SkinCache` remembers players by this key. */
   key: string;
 }
 
@@ -172,7 +172,7 @@ export class SkinCache {
     }
   }
 
-  /** Gets the skin from the services and keeps it. */
+  /** Gets the skin from the services and caches it. */
   async #download(player: Player, { reload }: { reload: boolean }): Promise<Download> {
     const { uuid, id, accountType } = player;
     const cache = reload ? 'no-store' : 'default';

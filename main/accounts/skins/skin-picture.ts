@@ -7,7 +7,7 @@ export function textureIdOf(bytes: Uint8Array): string {
   return createHash('sha1').update(bytes).digest('hex');
 }
 
-/** What is wrong with a skin that should be uploaded. */
+/** Undefined if the skin can be uploaded. */
 export function validateSkinPng(
   bytes: Uint8Array,
 ): Extract<ServiceResultCode, 'PAYLOAD_TOO_LARGE' | 'INVALID_IMAGE'> | undefined {

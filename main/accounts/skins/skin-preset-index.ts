@@ -23,7 +23,7 @@ export interface SkinPresetIndex {
   isComplete: boolean;
 }
 
-/** The form before version 2. Its looks have no order; a look without `capeId` keeps the worn cape. */
+/** The form of the index file before version 2. */
 interface LegacySavedSkinIndex {
   skins: LegacySavedSkin[];
 }

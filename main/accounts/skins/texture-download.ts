@@ -14,7 +14,7 @@ export async function fetchTexture(address: string): Promise<Uint8Array | null> 
   try {
     const response = await plainFetch(url, { signal: AbortSignal.timeout(REQUEST_TIMEOUT_MS) });
     const bytes = await response.bytes();
-    // Filters, as schools have them, answer with a page of their own.
+    // A network filter, such as a school's, may answer with a web page instead.
     if (response.ok && isPng(bytes)) return bytes;
     log.debug(`Texture ${url.pathname} -> ${response.status}`);
   } catch (error) {

@@ -9,7 +9,7 @@ const log = createLogger('Files');
 
 const REMOVALS_AT_ONCE = 20;
 
-/** Empties a folder. If it is a link, a new folder replaces it: its target may be another launcher's. */
+/** Empties a folder. A link is replaced by a new folder: its target may be another launcher's. */
 export async function emptyOwnFolder(folder: string): Promise<void> {
   const status = await lstat(folder).catch(() => undefined);
   if (status?.isSymbolicLink()) {

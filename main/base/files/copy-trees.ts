@@ -13,7 +13,7 @@ export interface CopiedTree {
 }
 
 export interface CopyTreesOptions {
-  /** Files with such names stay behind. */
+  /** Files whose names match aren't copied. */
   leaveOut?: RegExp;
   /**
    * Copies the targets of links in place of the links, and makes write-protected files writable. If

@@ -31,7 +31,7 @@ type Kind = 'file' | 'folder' | 'link' | undefined;
 
 const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
 
-/** Real paths of folders to skip when a link leads back to them, or the copy would never end. */
+/** Real paths of the current file's folders. Following a link back to one would never end. */
 let passed: string[] = [];
 let count = 0;
 
@@ -76,7 +76,7 @@ function copyFolder(source: string, destination: string): void {
   passed.pop();
 }
 
-/** Whether a file makes a folder a world. It is copied last, or the game may find half a world. */
+/** Whether the game recognises a world by this file. It is copied last, when the rest is there. */
 function makesWorld({ name }: Dirent): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }

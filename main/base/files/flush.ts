@@ -24,7 +24,7 @@ export async function flushFolder(folder: string): Promise<void> {
   await flushNames(folder);
 }
 
-/** Like `flushFolder`, for files that were flushed before they were moved into the folder. */
+/** Like `flushFolder`, but may leave out the files' content, which must be on the disk already. */
 export async function flushNames(folder: string): Promise<void> {
   if (!platformInfo.isWindows) {
     // On Linux, `-f` flushes only the folder's drive, since another one may be slow or dead.

@@ -10,7 +10,7 @@ import { platformInfo, type PlatformName } from '../platform-info.ts';
  * open every new file for a moment.
  */
 const HELD = new Set(['EPERM', 'EACCES', 'EBUSY']);
-/** Removing a folder fails with this if a program adds files to it or has deleted ones open. */
+/** Removing a folder fails with this if a program adds files to it or holds deleted files open. */
 const STILL_FILLED = 'ENOTEMPTY';
 
 /** Together about a second. */

@@ -45,7 +45,7 @@ export function readJsonWithBackup<T>(
   return { data: backup.value, source: 'backup', liveState };
 }
 
-/** Removes former content for good: afterwards the backup, too, holds what the file holds now. */
+/** Deletes a file's damaged copies, and replaces its backup by a copy of the present content. */
 export function forgetFormerContent(file: string): void {
   for (const name of [file, backupPath(file)]) removeFileSync(damagedPath(name));
   removeFileSync(backupPath(file));

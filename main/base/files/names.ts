@@ -1,8 +1,8 @@
 const RESERVED_WINDOWS_NAME = /^(con|prn|aux|nul|com\d|lpt\d)$/i;
 
 /**
- * The one check for ids and names that become the name of a file or folder: letters, digits,
- * "_", "." and "-", and not made only of dots.
+ * Whether an id or name is safe as the name of a file or folder: it has only letters, digits,
+ * "_", "." and "-", and isn't made only of dots.
  */
 export function isSafeName(name: string): boolean {
   return /^[A-Za-z0-9_.-]+$/.test(name) && !/^\.+$/.test(name);

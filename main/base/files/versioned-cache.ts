@@ -44,8 +44,8 @@ export function loadVersionedCache<E extends FileFacts>(
 }
 
 /**
- * Writes the cache without waiting for the disk, which can take seconds after a large download: a
- * cache that is lost only costs time. For the same reason, a failure is only logged.
+ * Writes the cache, but doesn't wait for the disk: that can take seconds after a large download. A
+ * lost cache only costs time, so a failure is only logged.
  */
 export function persistVersionedCache(
   file: string,

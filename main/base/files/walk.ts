@@ -3,7 +3,7 @@ import path from 'node:path';
 import { errorCode } from '../errors.ts';
 
 export interface WalkOptions {
-  /** Folder levels below the root whose files are listed. */
+  /** How many levels of folders below the root are searched. */
   maxDepth?: number;
   /** The walk stops after this many files and folders. */
   maxEntries?: number;

@@ -37,7 +37,7 @@ export async function addWhenComplete(
   beingMade.add(path.basename(hidden));
   try {
     await mkdir(hidden);
-    // The content goes one level deeper: the game would take the hidden folder itself for a world.
+    // The content is one level deeper, so that the game doesn't take the hidden folder for a world.
     const made = path.join(hidden, 'new');
     await make(made);
     const place = path.join(folder, chooseName());
@@ -50,8 +50,8 @@ export async function addWhenComplete(
 }
 
 /**
- * Deletes a folder as a whole, or leaves it as it is: it is renamed first, which Windows refuses while
- * any file in it is open. A folder that is gone already is no failure.
+ * Renames a folder, then deletes it. Windows refuses to rename it while any file in it is open, so
+ * a folder in use stays whole. A folder that is gone already is no failure.
  */
 export async function removeAsWhole(target: string): Promise<void> {
   let hidden: string;
@@ -64,7 +64,7 @@ export async function removeAsWhole(target: string): Promise<void> {
   try {
     await removeAll(hidden);
   } catch (error) {
-    // Under its old name, the player finds what is left of it.
+    // Under its old name, the player finds what is left of the folder.
     await renameFile(hidden, target).catch(() => {});
     throw error;
   }
@@ -90,9 +90,9 @@ export function isHidden(name: string): boolean {
 }
 
 /**
- * Deletes what was left half made or half deleted in a folder when the program ended. Must not be
- * called while something there is being deleted; a deletion that begins later does no harm. What
- * `addWhenComplete` is still making stays.
+ * Deletes what earlier runs left half made or half deleted in a folder. Must not be called while
+ * something there is being deleted, but a deletion may begin meanwhile. What `addWhenComplete` is
+ * still making stays.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));

@@ -53,7 +53,7 @@ export class ZipArchive implements AsyncDisposable {
     return this.entries.find((entry) => entry.name === name && !entry.isDirectory);
   }
 
-  /** The bytes of an entry; a folder has none. Fails for one too large for memory: use `pipe`. */
+  /** The bytes of an entry; a folder has none. Fails for very large entries: use `pipe`. */
   async read(entry: ZipRecord): Promise<Buffer> {
     if (entry.isDirectory) return Buffer.alloc(0);
     if (entry.uncompressedSize > LARGEST_IN_MEMORY_BYTES) {

@@ -94,7 +94,7 @@ async function readEnd64(source: ByteSource, end: number): Promise<DirectoryPlac
   return checked({ size, start, end }, source);
 }
 
-/** Sizes come from the file: none may ask for more memory than the file has bytes. */
+/** Fails if the directory can't fit into the file: a false size could take up all memory. */
 function checked(place: DirectoryPlace, source: ByteSource): DirectoryPlace {
   if (place.size > place.end || place.start + place.size > source.size) throw damaged();
   return place;

@@ -29,8 +29,8 @@ export async function extractZipEntry(
 }
 
 /**
- * Unpacks an archive below a folder, over what is there. Fails at the first name that could lead out of
- * the folder, even if that entry is to be left out. Once aborted, it begins no further entry.
+ * Unpacks an archive below a folder, over what is there. Fails at an entry that could lead out of
+ * the folder, even if `placeOf` leaves that entry out. Once aborted, it begins no further entry.
  */
 export async function extractZip(
   file: string,

@@ -18,7 +18,7 @@ import {
   STORED,
 } from './zip-format.ts';
 
-/** An entry in memory (with `packed` if that is smaller), or a large file, packed on writing. */
+/** An entry whose bytes are in memory, or a large file that is only packed while it is written. */
 export type PackedEntry = PackedBytes | PackedFile;
 
 interface EntryName {

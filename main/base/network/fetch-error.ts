@@ -120,7 +120,7 @@ function kindOf(error: unknown): FetchErrorKind {
   if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
   const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
   if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
-  // If there are codes, only they count: a path in the message may hold one of OFFLINE_WORDS.
+  // If there are codes, only they count: a path in the message may match `OFFLINE` by chance.
   const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
   return OFFLINE.test(text) ? 'offline' : 'unknown';
 }

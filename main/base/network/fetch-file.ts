@@ -17,7 +17,7 @@ export interface ExpectedFile {
   path: string;
   /** In bytes; 0 when unknown. Not checked where a hash is known: the size may be wrong. */
   size: number;
-  /** The download is given up beyond this, whatever size was named: a server may never end its answer. */
+  /** A download beyond this is given up, whatever `size` says: a faulty server may never stop. */
   maxBytes: number;
   /** In lower-case hex. */
   expectedHash: string | undefined;
@@ -56,9 +56,8 @@ const RANGE_REFUSED = new Set([400, 404, 416, 501]);
 
 /**
  * Downloads a file from one address. Nothing at its path changes until it is complete and checked.
- * Returns how it was checked, for the log. Fails with a `FetchError` when the server refuses, a
- * `MismatchError`, or whatever the HTTP client or the disk failed with: `toFetchError` tells them
- * apart.
+ * Returns how it was checked, for the log. Fails with a `FetchError` if the server refuses, with a
+ * `MismatchError` if the file is wrong, or else with the error of the HTTP client or the disk.
  */
 export async function fetchFile(
   url: string,

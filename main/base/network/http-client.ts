@@ -5,14 +5,14 @@ import tls from 'node:tls';
 import type Undici from 'undici';
 import type { Dispatcher } from 'undici';
 
-// Three defaults of the runtime suit servers, but not players at home. The whole process gets others here.
+// Changes three defaults for the whole process: they suit servers, but not players at home.
 
 // While files download, connecting can take longer than the usual 250 ms, after which an address is given up.
 setDefaultAutoSelectFamilyAttemptTimeout(1500);
 // IPv4 first: where IPv6 doesn't work, each connection would otherwise lose 1.5 seconds.
 setDefaultResultOrder('ipv4first');
 // The usual list also offers a key against quantum computers. The first message then takes two packets, and
-// some routers, VPNs and virus scanners drop those.
+// some routers, VPNs and virus scanners drop such messages.
 tls.DEFAULT_ECDH_CURVE = 'X25519:P-256:P-384:P-521';
 
 // The main file of `undici` also loads `fetch`, web sockets, caches and mocks for tests: twice the

@@ -177,7 +177,7 @@ export class NetResponse {
     return bytes;
   }
 
-  /** Undefined when there are more; the transfer then ends. */
+  /** Returns undefined if the body is longer than `maxBytes`, and then ends the transfer. */
   async bytesUpTo(maxBytes: number): Promise<Buffer | undefined> {
     const chunks: Buffer[] = [];
     let size = 0;

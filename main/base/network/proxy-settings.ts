@@ -19,7 +19,7 @@ export interface ProxySettings {
   noProxy: string;
 }
 
-/** Always reached without a proxy: the stand-ins of tests and the player's own servers run here. */
+/** Always reached without a proxy: test servers and the player's own servers run here. */
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
 const COMMAND_TIMEOUT_MS = 3000;
 

@@ -53,8 +53,8 @@ export async function retryFetch<T>(
 }
 
 /**
- * The wait after attempt number `attempt`, in ms. Random over the whole step, so that many callers
- * that failed together don't come back together.
+ * Returns the wait after attempt number `attempt`, in ms. It is random unless the server has named
+ * a time: many callers that failed together should not ask again together.
  */
 export function backoffDelay(
   attempt: number,

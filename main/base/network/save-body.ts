@@ -32,7 +32,7 @@ export async function saveBody(
     bytes = 0;
     file ??= await openInNewFolder(target, flags, mode);
     const { bytesWritten } = await file.writev(pieces);
-    // A disk that fills up takes a part, and says why only when it is asked to take the rest.
+    // When the disk fills up, `writev` only writes a part. Writing the rest then gives the error.
     if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
   };
   try {

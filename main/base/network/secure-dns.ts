@@ -87,7 +87,7 @@ export class SecureDns {
     return [];
   }
 
-  /** The resolver that answered last comes first: one that never answers would hold up each look-up. */
+  /** Begins with the resolver that answered most recently: the others may not answer at all. */
   #inOrder(): string[] {
     const isLast = (resolver: string): number => Number(resolver === this.#lastToAnswer);
     return this.#resolvers().toSorted((a, b) => isLast(b) - isLast(a));

@@ -15,8 +15,8 @@ const LEAST_PAUSE_MS = 5000;
 
 export interface WayOutOptions {
   /**
-   * DNS-over-HTTPS addresses, the first choice first: host names are looked up there where that
-   * works, and by the system where it doesn't. Without them the system is always asked.
+   * DNS-over-HTTPS addresses, the first choice first. The system looks up the host names that aren't
+   * found there. Without these addresses, the system looks up every name.
    */
   secureDnsResolvers?: () => string[];
   /**
@@ -25,8 +25,8 @@ export interface WayOutOptions {
    */
   findProxy?: (known?: ProxySettings) => Promise<ProxySettings | undefined>;
   /**
-   * Settles which certificates are trusted. Every request waits for that. It begins only with the
-   * first request, since it would hold up the first window.
+   * Settles which certificates are trusted. Every request waits for that. Called only at the
+   * first request: any earlier, it would delay the first window.
    */
   certificates?: () => Promise<void>;
 }
@@ -53,7 +53,7 @@ export class WayOut {
     });
   }
 
-  /** To be asked anew for each request: the proxy may have changed. */
+  /** To be called anew for each request: the proxy may have changed. */
   getDispatcher(): Dispatcher | Promise<Dispatcher> {
     return this.#getDispatcher();
   }

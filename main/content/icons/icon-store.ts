@@ -33,7 +33,7 @@ const EXTENSIONS: Readonly<Record<string, IconExtension>> = {
   'image/svg+xml': 'svg',
 };
 
-/** Keeps the pictures that players give their instances: one folder for each, with one file. */
+/** Keeps pictures that players give their instances. Each instance has a folder with one file. */
 export class IconStore {
   readonly #folder: string;
 

@@ -26,7 +26,7 @@ export interface ImageDimensions {
   height: number;
 }
 
-/** Read off the head of the file, without unpacking the picture. */
+/** Reads a picture's size from the start of its file, without unpacking the picture. */
 export function readImageDimensions(bytes: Buffer): ImageDimensions | undefined {
   if (startsWith(bytes, '\x89PNG')) return pngDimensions(bytes);
   if (startsWith(bytes, 'GIF')) {

@@ -126,7 +126,7 @@ export class RemoteImages {
       const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
       return bytes.length > 0 ? { bytes, storedAt: mtimeMs } : undefined;
     } catch {
-      // Not there yet, or unreadable: it is fetched.
+      // The picture isn't stored yet, or is unreadable: the caller fetches it.
       return undefined;
     }
   }

@@ -51,7 +51,7 @@ export async function writeCurseforgeAppManifest(
 async function indexFiles(directory: string): Promise<Map<string, string>> {
   const files = new Map<string, string>();
   for (const folder of CONTENT_FOLDERS) {
-    // Most instances lack one of them.
+    // Most instances lack one of these folders.
     const names = await readdir(path.join(directory, folder)).catch(() => []);
     for (const name of names) files.set(name.toLowerCase(), `${folder}/${name}`);
   }

@@ -51,7 +51,7 @@ export const keepForModrinthImport = allBut([
 
 export const keepForMmcImport = allBut(['logs', 'crash-reports', '.fabric', '.mixin.out']);
 
-/** A profile's own game folder may also hold files of launchers, which aren't imported. */
+/** Leaves out files that launchers may have put into a profile's own game folder. */
 export const keepForOfficialImport = allBut([
   'versions',
   'libraries',
@@ -92,7 +92,7 @@ export function copyGameData(trees: readonly CopiedTree[]): Promise<void> {
 }
 
 export interface GameFolderCopy {
-  /** Both folders exist. */
+  /** `source` and `target` must both exist. */
   source: string;
   target: string;
   keep: KeepEntry;

@@ -16,7 +16,7 @@ export interface ImportedVersion {
   loaderVersion?: string | undefined;
 }
 
-/** Returns the entry that this launcher's version picker has for such a version. */
+/** Returns the entry that this launcher's version picker has for the imported version. */
 export async function buildImportVersionEntry({
   gameType,
   mcVersion,

@@ -18,14 +18,14 @@ export function parseJvmArgs(text = ''): Pick<InstanceRecord, 'memoryMax' | 'jvm
   return { ...(memoryMax && { memoryMax }), ...(jvmArgs.length > 0 && { jvmArgs }) };
 }
 
-/** Endings of options that take a number. For others, even "1" could name a command or a file. */
+/** Endings of options that accept only numbers. Others could take "1" for a command or a file. */
 const AMOUNT =
   'Activity|AVX|Bytes|Count|Delay|Factor|Interval|Level|Limit|Millis|PerMB|Percent|Percentage|Policy|' +
   'Ratio|Size|SSE|Style|Target|Threads|Threshold|Tolerance';
 
 /** Allowed are switches, numbers and garbage collector modes, but no files, commands or classes. */
 const TUNING = [
-  // No "Print": to print compiled code, Java loads a library that may lie in the game's folder.
+  // "Print" switches are refused: some make Java load a library, which a pack could bring along.
   /^-XX:[+-](?!\w*(?:File|Print))\w+$/,
   new RegExp(`^-XX:\\w+(?:${AMOUNT})=\\d+[kmgt]?$`, 'i'),
   /^-XX:Shenandoah\w+=\w+$/,

@@ -1,6 +1,6 @@
 const ESCAPES: Record<string, string> = { '"': '"', '\\': '\\', n: '\n', t: '\t' };
 
-/** The values of a settings file by their keys. All of its sections share one list. */
+/** Returns the values of a settings file by their keys, whatever section they are in. */
 export function parseIniLike(text: string): Map<string, string> {
   const values = new Map<string, string>();
   for (const line of text.split(/\r?\n/).map((each) => each.trim())) {

@@ -48,7 +48,7 @@ export function getDefaultPath(source: ImportSourceId): string | null {
 /**
  * Looks for profiles of this launcher's previous major version, which kept its data in the official
  * launcher's folder. Profiles that can't be imported don't count. Fails while an import is running:
- * if it succeeds, no other import is offered.
+ * a window that opens meanwhile must not offer another import.
  */
 export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
   const nothing = { found: false, dir: null } as const;
@@ -85,7 +85,7 @@ export function runImport(
       broadcastToWindows('instances:import-progress', { source: sourceId, total, ...progress });
 
     const results = new Map<ImportSelection, ImportRunResult>();
-    // The selection that moves its files comes last: others may have to copy the same ones.
+    // The selection that moves its files comes last: others may have to copy the same files.
     const inTurn = selections.toSorted((a, b) => Number(a.move ?? false) - Number(b.move ?? false));
     for (const [index, selection] of inTurn.entries()) {
       const { id, name } = selection;
@@ -117,7 +117,7 @@ export function runImport(
   });
 }
 
-/** Saves that the welcome is complete: the window may be closed before it does so itself. */
+/** Keeps the welcome from appearing again if the player closes the window before finishing it. */
 function completeWelcome(): void {
   if (appSettings.welcomeCompleted) return;
   appSettings.welcomeCompleted = true;

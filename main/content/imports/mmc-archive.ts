@@ -119,7 +119,7 @@ function readPack(bytes: Buffer | undefined): MmcPack | undefined {
   }
 }
 
-/** Names a pack's own client instead of a loader: it can do anything, so players should know. */
+/** Returns the pack's custom client or jar mod if there is one, or else its loader. */
 function loaderOf(
   pack: MmcPack,
   { gameType, loaderVersion = '', needsReconstruction }: MmcAnalysis,

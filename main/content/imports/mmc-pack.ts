@@ -55,10 +55,10 @@ export function parseMmcPack(text: string): MmcPack {
     throw new Error(`Unsupported mmc-pack format version: ${String(formatVersion)}`);
   }
   if (!Array.isArray(components)) throw new Error('Invalid mmc-pack.json: missing components');
-  // Each component has a file to read: a list that repeats one a million times would take forever.
+  // Leaves out repetitions: a component repeated a million times would take forever to read.
   const known = new Set<string>();
   const isNew = ({ uid }: MmcComponent): boolean => {
-    // On some disks, names that differ only in letter case are the same file.
+    // On some disks, ids that differ only in letter case name the same patch file.
     const key = uid.toLowerCase();
     return !known.has(key) && Boolean(known.add(key));
   };
@@ -80,7 +80,7 @@ function isCustomComponent(component: MmcComponent): boolean {
   return !KNOWN.has(component.uid) && jarModKey(component) === undefined;
 }
 
-/** What an instance runs besides the game and known loaders: a client of its own, or else a jar mod. */
+/** Returns the pack's custom client if there is one, or else its first jar mod. */
 export function findOwnClient({ components }: MmcPack): MmcComponent | undefined {
   return (
     components.find(isCustomComponent) ?? components.find((each) => jarModKey(each) !== undefined)

@@ -164,7 +164,7 @@ function jarModFilename({ name, 'MMC-filename': filename }: MmcJarMod): string |
   }
 }
 
-/** The launcher's patch is read only if the instance has none of its own, not even a damaged one. */
+/** Reads the other launcher's patch only if the instance has no patch file of its own. */
 async function readPatch(
   component: MmcComponent,
   { instanceDir, metaDir }: { instanceDir: string; metaDir?: string | undefined },
@@ -210,7 +210,7 @@ async function describeGame(id: string): Promise<MmcPatch | undefined> {
   };
 }
 
-/** Undefined without the network, unless the version was used before. */
+/** Without the network, finds only versions that were used before. */
 export async function readVanillaVersion(id: string): Promise<VersionJson | undefined> {
   try {
     const versions = getVersionCache();

@@ -96,7 +96,7 @@ function findLocalLibraries(
   return libraries;
 }
 
-/** If a different version has the id, this one gets a number. If the same one is there, it is used. */
+/** Adds a number to the id if a different version has it. Reuses an identical stored version. */
 async function store(version: VersionJson, files: BroughtFiles): Promise<VersionJson> {
   for (let number = 1; ; number++) {
     const id = number === 1 ? version.id : `${version.id}-${number}`;

@@ -29,7 +29,7 @@ const VERSION_TYPES: readonly unknown[] = [
   'custom',
 ] satisfies VersionType[];
 
-/** The version that the merged patches describe. Fails where it could never be played. */
+/** Returns the version that the merged patches describe. Fails if it could never be played. */
 export async function buildMmcVersionJson(
   merged: MergedPatches,
   { id, mcVersion }: { id: string; mcVersion: string },
@@ -62,7 +62,7 @@ export async function buildMmcVersionJson(
     time: merged.time ?? releaseTime,
     releaseTime,
     mainClass: merged.mainClass ?? 'net.minecraft.client.Minecraft',
-    // Newer versions of the game have a list of arguments, which patches can't contain.
+    // Patches can't hold the argument list of newer game versions: the game's own list is used.
     ...(minecraftArguments
       ? { minecraftArguments }
       : { minecraftArguments: vanilla?.minecraftArguments, arguments: vanilla?.arguments }),
@@ -98,7 +98,7 @@ export function mmcVersionId(
   return id;
 }
 
-/** Renames an asset index that isn't the game's own: all versions share the folder of indexes. */
+/** Renames an asset index that isn't the game's own, so that it can't replace the game's. */
 function assetsName(index: AssetIndexReference, vanilla: VersionJson | undefined): string {
   const [id, sha1] = [String(index.id), String(index.sha1)];
   if (!isSafeName(id)) throw new Error(`Unsafe asset index in pack: ${id}`);
@@ -107,7 +107,7 @@ function assetsName(index: AssetIndexReference, vanilla: VersionJson | undefined
   return `${id}-${createHash('sha1').update(`${sha1} ${index.url}`).digest('hex')}`;
 }
 
-/** Names of files in the description must not lead out of the folder that all versions share. */
+/** Fails if a file of the library would lie outside the libraries folder. */
 function assertStaysInside({ name, downloads }: LibraryEntry): void {
   const { artifact, classifiers = {} } = downloads ?? {};
   libraryFile(artifact?.path ?? mavenToPath(String(name)));

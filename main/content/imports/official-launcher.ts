@@ -47,7 +47,7 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
       const isCustom = version.gameType === 'custom';
       const idHere = await copyProfileVersionChain(root, versionId, { isCustom });
       await copyProfileAssets(root, versionId);
-      // Makes the instance before copying the game folder: if that fails, the copied files stay.
+      // Makes the instance first, so that it remains even if copying the game folder fails.
       const record = await instances.importCustomInstance({
         ...version,
         id,

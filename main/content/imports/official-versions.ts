@@ -48,9 +48,9 @@ interface FileCopy {
 }
 
 /**
- * Copies a version, those that it extends and their files from the official launcher. Returns the
- * id that it has here. A custom client is listed as the player's own version, not as one that this
- * launcher installed. Files that the game or a loader publishes must have the right hashes.
+ * Copies a version, the versions that it extends and their files from the official launcher.
+ * Returns the copy's id. A custom client is listed as the player's own version, not as one that
+ * this launcher installed. Files that the game or a loader publishes must have the right hashes.
  */
 export async function copyProfileVersionChain(
   root: string,
@@ -61,7 +61,7 @@ export async function copyProfileVersionChain(
   const isDownloaded = chain.some(({ version }) => version.downloads?.client);
   const files: FileCopy[] = [];
   let extended: VersionJson | undefined;
-  // Extended versions come first: the versions that extend them must refer to their new ids.
+  // A version is copied before those that extend it: its new id goes into their `inheritsFrom`.
   for (const { version: theirs, jar } of chain.toReversed()) {
     let version = theirs;
     if (theirs.broughtBy) {
@@ -99,7 +99,7 @@ export async function copyProfileAssets(root: string, versionId: string): Promis
   await addMissingFiles([index, ...objects], 'asset');
 }
 
-/** Takes over the modded and custom versions that aren't here yet. */
+/** Copies modded and custom versions from the official launcher, unless they are here already. */
 export async function importLocalCustomVersions(
   root: string,
   onVersion: (id: string) => void,
@@ -120,7 +120,7 @@ export async function importLocalCustomVersions(
   }
 }
 
-/** Finds a version and those that it extends in the other launcher, with the path of each jar. */
+/** Looks in the other launcher's folder for a game version and those that it extends. */
 async function findVersions(
   root: string,
   versionId: string,
@@ -144,7 +144,7 @@ async function findVersions(
   return found;
 }
 
-/** The game's own description of a version, or a loader's that was fetched before. */
+/** Returns Mojang's description of a version, or the stored description of a loader's version. */
 async function findPublished(id: string): Promise<VersionJson | undefined> {
   const vanilla = await readVanillaVersion(id);
   if (vanilla || !isVersionManaged(id)) return vanilla;
@@ -152,7 +152,7 @@ async function findPublished(id: string): Promise<VersionJson | undefined> {
   return stored?.broughtBy ? undefined : stored;
 }
 
-/** Whether a version was made by hand, not by the installer of a loader. */
+/** Whether a version has no known loader. If it isn't Mojang's, somebody has made it by hand. */
 function isOwnClient(version: VersionJson): boolean {
   return ['custom', 'vanilla'].includes(localVersionGameType(version));
 }
@@ -174,7 +174,7 @@ async function nameOwnClient(
       return candidate;
     }
     if (!(await isPlayed(id))) {
-      // The other client's libraries may have the same names as this one's.
+      // Deletes the replaced client's libraries: the new ones may have the same names.
       await removeAll(libraryFile(ownPlaces(id, 'launcher').libraries));
       return candidate;
     }

@@ -4,7 +4,7 @@ import { isSamePath } from '../../base/files/safe-paths.ts';
 import { getInstances } from '../../core/registry.ts';
 import { followVersionChain, readVersionJson } from '../../gamefiles/versions/version-folders.ts';
 
-/** Whether an instance plays a version or one that extends it, even if the version is missing. */
+/** Whether an instance plays version `id` or one that extends it. The files of `id` may be lost. */
 export async function isPlayed(id: string): Promise<boolean> {
   for (const { versionId } of getInstances().getInstances()) {
     if (isSamePath(versionId, id)) return true;
@@ -17,7 +17,7 @@ export async function isPlayed(id: string): Promise<boolean> {
   return false;
 }
 
-/** Compares all but the times: a version without a time gets that of its import. */
+/** Compares all but the times: a version without a time gets the time of its import. */
 export function isSameVersion(present: VersionJson, wanted: VersionJson): boolean {
   const [a, b] = [present, wanted].map((version) =>
     JSON.parse(JSON.stringify({ ...version, time: '', releaseTime: '' })),

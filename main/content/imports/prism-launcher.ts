@@ -92,7 +92,7 @@ async function findInstancesDir(root: string): Promise<string> {
 }
 
 async function readInstanceDir(root: string, settingsFile: string): Promise<string | undefined> {
-  // A folder has the settings file of only one of the two launchers.
+  // Prism Launcher and MultiMC name this file differently, so it may be missing.
   const text = await readFile(path.join(root, settingsFile), 'utf8').catch(() => '');
   return parseIniLike(text).get('InstanceDir')?.trim() || undefined;
 }

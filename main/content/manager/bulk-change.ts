@@ -15,7 +15,7 @@ import { isHeldByGame, isInstanceRunning } from './content-tools.ts';
 /** No page shows more items than this; the rest of a longer list is left alone. */
 const MAX_SELECTORS = 2000;
 
-/** Changes an item, or fails with what to tell the player. */
+/** Changes an item, or throws the error that the player is shown. */
 export type Change = (
   item: ContentItem,
   place: { instance: InstanceRecord; manifest: ContentManifest },

@@ -13,7 +13,7 @@ import type { ModMetadata } from './mod-metadata.ts';
 
 const SCHEMA_VERSION = 1;
 
-/** Entries by their file's relative path. `sameSizeAndMtime` tells whether one is still valid. */
+/** Entries by their file's relative path. `sameSizeAndMtime` tells whether an entry is valid. */
 export type FileEntries<E> = Record<string, FileFacts & E>;
 
 /** Keeps for each instance what was found out about its files. */

@@ -50,7 +50,7 @@ export function isArchive(filePath: string): boolean {
 
 /** Where a modpack's file may lie now: somebody may have switched it on or off. */
 export function possiblePaths(filePath: string): string[] {
-  // The pack's "a.toml.disabled" isn't looked for as "a.toml": a mod may have made that file.
+  // Removes ".disabled" only for mods and packs: a settings file without it may come from a mod.
   return [filePath, isArchive(filePath) ? switchedPath(filePath) : pathWhen(false, filePath)];
 }
 

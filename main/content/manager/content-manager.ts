@@ -160,12 +160,12 @@ export class ContentManager {
     return addUnmanagedToManifest(instanceId, filePath, identity, this.#tools);
   }
 
-  /** Makes the manifest say what lies on disk, unless a game or an installation is busy there. */
+  /** Makes the manifest list what lies on disk, unless the game or an installation is running. */
   refreshAndReconcile(instanceId: string): Promise<ReconcileResult> {
     return refreshAndReconcile(instanceId, this.#tools);
   }
 
-  /** Like `refreshAndReconcile`, for an installation that has just brought content or is about to. */
+  /** Like `refreshAndReconcile`, but also works during an installation. */
   reconcileInstalling(instanceId: string): Promise<ReconcileResult> {
     return reconcileInstalling(instanceId, this.#tools);
   }

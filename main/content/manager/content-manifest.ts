@@ -63,7 +63,7 @@ function isReadable(file: string): boolean {
 function readManifest(file: string): ContentManifest {
   const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
   if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
-  // Earlier versions of the launcher left a replaced file's entry beside that of the new one.
+  // When a file was replaced, earlier versions of the launcher left the old entry in the manifest.
   const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => pathKey(filePath));
   return { ...manifest, content: newestFirst.toReversed() };
 }

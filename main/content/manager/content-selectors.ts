@@ -26,7 +26,7 @@ export function findItem(
   return resolveSelectors(manifest, [selector]).entries[0];
 }
 
-/** An empty `projectId` names no project: all modpack files that no platform knows have it. */
+/** False for an empty `projectId`: all modpack files that no platform knows have an empty one. */
 export function isFromProject(
   item: Pick<ContentItem, 'projectId' | 'source'>,
   { projectId, source }: Pick<ContentItem, 'projectId' | 'source'>,

@@ -23,7 +23,7 @@ export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[
   return hasWorld ? withFilesLock : withContentLock;
 }
 
-/** Whether a file can't be changed since the game has it open, as on Windows. */
+/** Whether a file can't be changed because the game has it open, as happens on Windows. */
 export function isHeldByGame(instance: Pick<InstanceRecord, 'id'>, error: unknown): boolean {
   return isHeld(error) && isInstanceRunning(instance);
 }

@@ -89,7 +89,7 @@ export async function copyContentToInstance(
   });
 }
 
-/** Whether an item is a pack that no platform has, such as one that the player has edited. */
+/** Whether an item is a resource, shader or data pack that no platform has, or an edited one. */
 async function isPlayersOwn(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
   if (item.contentType === 'mod' || item.contentType === 'world') return false;
   return item.source === 'local' || isEdited(instance, item);

@@ -23,11 +23,11 @@ import { loadContentManifest } from './content-manifest.ts';
 import { log, type ContentTools } from './content-tools.ts';
 import { findProjectsOn } from './other-platform.ts';
 
-/** The ids of Fabric API on both platforms, and of its version for Quilt, which can stand in for it. */
+/** Project ids on both platforms. On Quilt, Quilted Fabric API can stand in for Fabric API. */
 const FABRIC_API_PROJECT_IDS: ReadonlySet<string> = new Set(['P7dR8mSH', '306612']);
 const QUILTED_FABRIC_API_PROJECT_IDS = ['qvIfYCYJ', '634179'];
 
-/** What a version needs, and what that needs in turn, the nearest first. Changes nothing. */
+/** Looks up a version's dependencies, and then what those need in turn. Installs nothing. */
 export async function resolveDependencies(
   instanceId: string,
   { project, version }: ProjectWithVersion,
@@ -77,7 +77,7 @@ export async function resolveDependencies(
   return resolution;
 }
 
-/** Finds required dependencies of these versions that are installed, but switched off. */
+/** Finds required dependencies that are installed but switched off. */
 export async function findSwitchedOff(
   instance: InstanceRecord,
   wanted: readonly ProjectWithVersion[],

@@ -25,8 +25,8 @@ export async function isPlayersWork(
 }
 
 /**
- * Whether an installed file was edited, not damaged: it is then kept beside its update. False for mods:
- * the game refuses two copies of one, and a changed jar may be infected.
+ * Whether an installed file was edited, not damaged. An edited file is kept beside its update.
+ * False for mods: the game refuses two copies of a mod, and a changed jar may be infected.
  */
 export async function isEdited(instance: InstanceRecord, item: ContentItem): Promise<boolean> {
   if (item.contentType === 'mod' || item.contentType === 'world') return false;

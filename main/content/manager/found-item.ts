@@ -21,7 +21,7 @@ export function newFoundItem(
 ): ContentItem {
   const time = now.toISOString();
   return {
-    // A page may have sent the identity. It isn't trusted, so the fields below overwrite its own.
+    // `identity` may come from a page and hold wrong fields: the fields below overwrite them.
     ...(identity ?? localIdentity(filePath, filename)),
     filePath,
     filename,

@@ -75,7 +75,7 @@ export function installContent(
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
     if (hasNewFiles) {
-      // Leaves out dependencies that the player has added by hand: the page may not know of them.
+      // Leaves out dependencies that the player has already put into the instance by hand.
       const projects = [wanted, ...needed.projects];
       const findInstalled = await lookThroughContent(instance, projects, tools);
       needed.projects = needed.projects.filter(({ project: { id } }) => !findInstalled(id));
@@ -99,7 +99,7 @@ export function installContent(
 }
 
 /**
- * Returns the mods of which the instance already runs a copy from another source: the game refuses two.
+ * Returns the mods that the instance already has from another source: the game refuses two copies.
  * Only installed mods with the same names are looked up on the platforms.
  */
 export async function findInUseFromElsewhere<

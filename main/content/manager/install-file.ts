@@ -108,7 +108,7 @@ export async function installFile(
     return { success: true, item: old };
   }
 
-  // Removing this item during the download cancels its update, unless its file was missing already.
+  // If this item is gone after the download, the player has removed it: the update is cancelled.
   const before = old && isPresent(instance, old) ? old : undefined;
   const download = { ...file, url, abortSignal: wanted.abortSignal };
   let arrived: string | undefined;
@@ -261,7 +261,7 @@ async function putInPlace(
   const filePath = before?.filePath ?? wanted.filePath;
   const old = findInstalled(instance, manifest, { ...wanted, filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
-  // If the item was on before the download and is off now, the new version is off, too.
+  // This matters only if the item is off now. If it was on before, the player just turned it off.
   const staysDisabled = wanted.staysDisabled || before?.enabled;
   let placed: PlacedContent;
   let kept: ContentItem | undefined;
@@ -372,7 +372,7 @@ async function placeWorld(
 
 function downloadTask({ url, size, hashes }: Download, target: string): DownloadTask {
   const task = contentTask(url, target, size, hashes);
-  // Without a hash nothing tells whether a file that is there already is the right one.
+  // Without a hash, a file that is there already can't be checked, so it is downloaded again.
   task.force = !task.verifiable;
   task.isSuspect = true;
   return task;
@@ -439,7 +439,7 @@ function record(
   saveContentManifest(instanceId, manifest);
 }
 
-/** Renames an updated file in `overrideFiles`: the modpack's next version then replaces it. */
+/** Corrects an updated file's path in `overrideFiles`, so the next pack version replaces it. */
 function followOverride(
   { modpackLink }: ContentManifest,
   old: ContentItem,

@@ -14,7 +14,7 @@ export function readModsToml(
   }: {
     /** The version in the jar's manifest, to which "mods.toml" may refer. */
     jarVersion: string | undefined;
-    /** The mod's loader, if the file's name tells it already. */
+    /** NeoForge for "neoforge.mods.toml". Undefined for "mods.toml", which both loaders read. */
     loader: Forge | undefined;
     /** The loader to assume for a mod that doesn't say which one it needs. */
     likelyLoader: Forge;

@@ -26,8 +26,8 @@ const NOTES = [
 const OF_FILE = 'file/';
 
 /**
- * Keeps resource packs and shaders in use when another file has replaced theirs: the game's settings
- * list them by file name. Both paths are relative to the instance's folder.
+ * Updates the file names of replaced resource packs and shaders in the game's settings, so that the
+ * game still uses these packs. Both paths are relative to the instance's folder.
  */
 export async function keepInUse(
   directory: string,

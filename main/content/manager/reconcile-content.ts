@@ -30,7 +30,7 @@ const NO_CHANGES = { added: 0, addedLocal: 0, upgraded: 0, backfilled: 0, remove
 
 type Counts = typeof NO_CHANGES;
 
-/** Makes the manifest say what lies on disk, unless a game or an installation is busy there. */
+/** Matches the manifest to the files on disk, but not while the game or an installation runs. */
 export async function refreshAndReconcile(
   instanceId: string,
   tools: ContentTools,
@@ -43,7 +43,7 @@ export async function refreshAndReconcile(
   return reconcileInstalling(instanceId, tools);
 }
 
-/** Like `refreshAndReconcile`, for an installation that has just brought content or is about to. */
+/** Like `refreshAndReconcile`, but also works while the game or an installation runs. */
 export async function reconcileInstalling(
   instanceId: string,
   tools: ContentTools,
@@ -97,7 +97,7 @@ async function reconcileFound(
   instance: InstanceRecord,
   { patienceMs, tools }: { patienceMs: number; tools: ContentTools },
 ): Promise<void> {
-  // The files are read before the time begins to run: it is for the platforms, not for a slow disk.
+  // Hashes the files first, so that a slow disk doesn't use up the time for the platforms.
   await hashFiles(
     instance,
     unlisted.map(({ filePath }) => filePath),
@@ -180,7 +180,7 @@ interface Findings {
   now: Date;
 }
 
-/** Also lists a second copy of a project: the game finds both, so the player must see both. */
+/** Adds a project's second copy, too: the game finds both copies, so the player must see both. */
 function addFound(
   { content }: ContentManifest,
   unmanaged: readonly UnmanagedFile[],

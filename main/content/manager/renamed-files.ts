@@ -19,7 +19,7 @@ export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<Co
 
 /**
  * Updates items whose files somebody has switched or renamed by hand: otherwise a modpack's mod
- * would count as the player's own. When a modpack's missing file has come back, its item does, too.
+ * would count as the player's own. When a modpack's missing file is back, lists its item again.
  * Returns how many items have found their file.
  */
 export async function followRenamedFiles(

@@ -152,7 +152,7 @@ async function takeOverUpdated(
 }
 
 /**
- * Finds missing mods of which another version is there under a new file name. They must not be
+ * Finds mods whose missing file was replaced by another version under a new name. They must not be
  * downloaded again: the game refuses to start with two versions of a mod.
  */
 async function findReplaced(

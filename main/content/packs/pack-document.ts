@@ -16,7 +16,7 @@ export async function readPackDocument(
 ): Promise<Record<string, unknown> | undefined> {
   const bytes = await readZipEntry(file, name, { maxBytes: MAX_DOCUMENT_BYTES });
   if (!bytes) return undefined;
-  // Some writers put a byte order mark there, which the decoder takes off.
+  // Some programs put a byte order mark in front, which the decoder drops.
   const document: unknown = JSON.parse(new TextDecoder().decode(bytes));
   if (!isJsonObject(document)) throw new Error(`Invalid ${name}`);
   const fields = Object.entries(document).map(([key, value]) => [

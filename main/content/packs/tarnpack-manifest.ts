@@ -67,7 +67,7 @@ export interface TarnpackFile {
   downloads?: string[];
 }
 
-/** Types of files that can come from a platform. Worlds can't, since players change theirs. */
+/** The types of files that may be downloaded for a pack. Worlds are always in its archive. */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 
 /** Reads what a pack says of itself, without unpacking it. */

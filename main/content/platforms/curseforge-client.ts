@@ -45,7 +45,7 @@ import { filterVersionsByLoaders, sortNewestFirst } from './version-choice.ts';
 const log = createLogger('CurseForge');
 
 const FILES_PER_REQUEST = 50;
-/** An answer has all the latest files of each project: up to a hundred kilobytes for one fingerprint. */
+/** Few, since an answer can have up to a hundred kilobytes for each fingerprint. */
 const FINGERPRINTS_PER_REQUEST = 250;
 /** The most files that are read of one project. That takes six requests. */
 const MAX_FILES = 300;
@@ -135,8 +135,8 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 
   /**
-   * Returns the newest versions first: up to 300, or 50 for one game version. Older ones follow
-   * only if they are the newest for their game version.
+   * Returns the newest versions first. If a project has very many, old ones are left out, but at
+   * least one stays for each game version.
    */
   async getVersions(
     projectId: string,
@@ -391,7 +391,7 @@ export class CurseforgeClient implements FingerprintPlatform {
   }
 }
 
-/** The beginning of a key, to which the query is added. */
+/** Returns the beginning of a cache key, to which `getVersions` adds the query. */
 function filesKey(projectId: string): string {
   return `curseforge:files:${projectId}:`;
 }

@@ -7,7 +7,7 @@ import {
 } from './curseforge-records.ts';
 
 export const MAX_PAGE_SIZE = 50;
-/** The platform returns no more results of one search, even if it finds more. */
+/** The most results that the platform returns for one search, even if it finds more. */
 export const MAX_RESULTS = 10_000;
 
 const SORT_FIELDS = { relevance: 1, follows: 2, updated: 3, downloads: 6, newest: 11 };
@@ -29,7 +29,7 @@ export function wantsUnnamedLoaders({
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
-  // Prefers Fabric, since Quilt runs its mods too. If `modLoaderTypes` is sent, only that counts.
+  // Prefers Fabric, as Quilt runs its mods too. If sent, `modLoaderTypes` overrides `loaderType`.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [
     ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),

@@ -61,7 +61,7 @@ export async function checkCurseforgeUpdates(
       const fits =
         current.gameVersions.includes(gameVersion) &&
         filterVersionsByLoaders([current], candidate.loaders).length > 0;
-      // If the installed file is for another game version or loader, even an older one replaces it.
+      // If the installed file is for another game version or loader, an older file may replace it.
       return newest && (!fits || isNewer(newest, current)) ? [[candidate.key, newest]] : [];
     }),
   );

@@ -18,8 +18,8 @@ export function instancePackLoaders({
 }
 
 /**
- * Modrinth marks data packs and resource packs with these loaders, as their project may also have
- * mods or shaders. The resource packs in a shader's project have "vanilla" or "canvas".
+ * The loaders that mark data packs and resource packs on Modrinth, where the same project can also
+ * have mods or shaders. In a project with shaders, resource packs have "vanilla" or "canvas".
  */
 const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
   datapack: ['datapack'],

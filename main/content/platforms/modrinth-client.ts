@@ -175,7 +175,7 @@ export class ModrinthClient implements HashPlatform {
     return this.#readByHash('/version_files', { hashes, algorithm });
   }
 
-  /** The newest version that fits, by the hash of an installed file. */
+  /** The newest fitting version for each installed file. The keys are the files' hashes. */
   async batchCheckUpdates(
     hashes: readonly string[],
     { loaders, gameVersions }: { loaders: readonly string[]; gameVersions: readonly string[] },

@@ -88,7 +88,7 @@ export interface ModrinthVersion {
   changelog?: string | null;
 }
 
-/** The project has the `searched` type, if given: Modrinth itself calls data packs mods. */
+/** `searched` replaces Modrinth's own type, which is "mod" for data packs. */
 export function mapModrinthSearchHit(hit: ModrinthSearchHit, searched?: ContentType): Project {
   return {
     ...commonFields(hit),
@@ -204,7 +204,7 @@ function commonFields(project: ModrinthProjectBase) {
   };
 }
 
-/** Puts additional files last: if none is marked as the primary one, the first file is installed. */
+/** Puts additional files last. If no file is marked as primary, the first file is installed. */
 function mainFilesFirst(files: ModrinthVersion['files']): ModrinthVersion['files'] {
   const [main, besides] = [true, false].map((isMain) =>
     files.filter(({ file_type }) => !file_type === isMain),

@@ -28,7 +28,7 @@ function buildModrinthFacets({
 }: SearchQuery): string {
   const wantedLoaders = type === 'mod' && loaders.length === 0 ? MOD_LOADERS : loaders;
   const groups = [
-    // The platform lists data packs as mods, with a loader of their own.
+    // Modrinth may give a data pack the type "mod", but always the loader "datapack".
     type ? [`project_type:${type}`, ...(type === 'datapack' ? ['categories:datapack'] : [])] : [],
     gameVersions.map((version) => `versions:${version}`),
     wantedLoaders.map((loader) => `categories:${loader}`),

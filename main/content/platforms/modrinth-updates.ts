@@ -24,7 +24,7 @@ interface Suggestion {
   version: ProjectVersion;
 }
 
-/** Checks many files with each request. Fails only if all requests for the newest versions fail. */
+/** Checks many files with each request. Fails only if every request fails. */
 export async function checkModrinthUpdates(
   platform: ModrinthVersions,
   candidates: readonly UpdateCandidate[],
@@ -75,8 +75,8 @@ async function suggestVersions(
 
 /**
  * Returns the newest release since the installed version, for files whose newest version is a beta
- * that the player doesn't want. Modrinth can't be asked for that release, but it lists a project's
- * versions in their order.
+ * that the player doesn't want. Modrinth can't be asked for that release, so this fetches all
+ * versions from the installed one to the beta.
  */
 async function findReleases(
   platform: ModrinthVersions,
@@ -100,7 +100,7 @@ async function findReleases(
   });
 }
 
-/** The ids from the installed version to the newest, in whichever order they are listed. */
+/** The ids from the installed version to the newest, whichever of the two is listed first. */
 function idsBetween(ids: readonly string[], installed: string, newest: string): string[] {
   const [from, to] = [ids.indexOf(installed), ids.indexOf(newest)];
   if (from < 0 || to < 0) return [...ids];

@@ -13,7 +13,7 @@ export interface ProjectRef {
   projectId: string;
 }
 
-/** Asks each platform once for all of its projects. Those that can't be fetched are left out. */
+/** Fetches the projects together, not one by one. Those that can't be fetched are left out. */
 export async function lookUpProjects(
   wanted: readonly ProjectRef[],
   platforms: ContentPlatforms,

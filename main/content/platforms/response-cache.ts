@@ -47,7 +47,7 @@ export class TtlCache {
     this.#entries.set(key, { data, storedAt: this.#clock.now(), lifetimeMs });
   }
 
-  /** Returns the stored answer. If there is none, asks for it and stores it, unless it is null. */
+  /** Returns the stored answer, or else asks for a new one. Null is returned, but not stored. */
   async getOrAsk<T>(
     key: string,
     lifetimeMs: number,

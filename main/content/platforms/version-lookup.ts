@@ -11,7 +11,7 @@ export interface VersionRef {
   versionId: string;
 }
 
-/** Asks each platform once for all of its versions. Those that can't be fetched are left out. */
+/** Fetches the versions together, not one by one. Those that can't be fetched are left out. */
 export async function lookUpVersions(
   wanted: readonly VersionRef[],
   platforms: ContentPlatforms,

@@ -10,7 +10,7 @@ export interface ServerAddress {
 
 const LOOK_UP_MS = 3000;
 
-/** Reads an address as players write it: a name or a number, perhaps with a port. */
+/** Reads an address as players write it: a name or an IP address, perhaps with a port. */
 export function parseServerAddress(text: string): ServerAddress {
   const { host, port } = splitAddress(text);
   if (host === '') throw new Error(`Invalid server address: ${text}`);

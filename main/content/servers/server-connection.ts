@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { connect, type Socket } from 'node:net';
 import type { ServerAddress } from './server-address.ts';
 
-/** A connection for a single ping. `take` waits until as many bytes have arrived as are wanted. */
+/** A connection for a single ping. `take(length)` waits until `length` bytes have arrived. */
 export class ServerConnection implements Disposable {
   readonly #socket: Socket;
   readonly #chunks: AsyncIterator<Buffer>;
@@ -13,7 +13,7 @@ export class ServerConnection implements Disposable {
     this.#socket = socket;
     this.#chunks = socket[Symbol.asyncIterator]();
     this.#limit = setTimeout(() => socket.destroy(new Error('Ping timed out')), limitMs);
-    // The next `take` fails with the error. Without any listener, the error would end the program.
+    // Without a listener, an error would end the program. The next `take` still throws the error.
     socket.on('error', () => {});
   }
 

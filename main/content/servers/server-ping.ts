@@ -6,7 +6,7 @@ import { parseServerAddress, resolveServerSrv } from './server-address.ts';
 import { ServerConnection } from './server-connection.ts';
 
 interface PingOptions {
-  /** For each of the two attempts. */
+  /** How long the modern and the legacy ping may each take. */
   limitMs?: number;
   resolver?: Resolver;
 }

@@ -62,7 +62,7 @@ function itemsToCheck(instance: InstanceRecord, { content }: UpdateTools): Conte
     .filter((item) => !isKeptAside(instance, item))
     .map((item) => (isOfPack(item) ? { ...item, origin: 'modpack' as const } : item));
   const isPackLed = manifest.modpackLink?.status === 'linked' && !instance.allowModpackModUpdates;
-  // An older copy that is kept beside the one in use is to stay as it is.
+  // A switched-off item isn't checked while another version of the same project is in use.
   const inUse = items.filter(({ enabled }) => enabled);
   const isSpare = (item: ContentItem) =>
     !item.enabled && inUse.some((other) => isFromProject(other, item));
@@ -99,9 +99,8 @@ async function checkPlatform(
 }
 
 /**
- * Whether a new version belongs to another pack of the same project, so it can't replace the item.
- * That is so if one is a shader and the other a resource pack. It is also so if the new file's name
- * without digits is that of another installed pack: the player would then have that pack twice.
+ * Whether the new version is for another pack than the installed item: a project can have several.
+ * Shaders and resource packs are told apart by their loaders, other packs by their file names.
  */
 function isOfOther(
   item: ContentItem,
@@ -117,7 +116,7 @@ function isOfOther(
   return !isCalledSo(item) && others.some(isCalledSo);
 }
 
-/** Puts the current item into the update. Empty if the item is gone or has another version now. */
+/** Returns the update with the item as it is now. Empty if its version is no longer installed. */
 function asInstalled(update: ModUpdate, items: readonly ContentItem[]): ModUpdate[] {
   const { filePath, versionId } = update.mod;
   const mod = items.find(

@@ -88,7 +88,7 @@ function runsWith(version: ProjectVersion, instanceLoaders: readonly string[]): 
   return filterVersionsByLoaders([{ loaders }], instanceLoaders).length > 0;
 }
 
-/** Whether the last check hadn't found this version yet. False if there was no earlier check. */
+/** Whether this version is new since the last check. False if there was no earlier check. */
 function isNews(instanceId: string, { latestVersion }: ModpackUpdate): boolean {
   const known = loadUpdateCheckCache(instanceId).modpack;
   return known !== null && known.update?.latestVersion.id !== latestVersion.id;

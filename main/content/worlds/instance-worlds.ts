@@ -120,7 +120,7 @@ export async function mayBeFromNewerGame(
 ): Promise<boolean> {
   if (isInvalidWorldFolderName(folderName)) return true;
   const worldDir = path.join(savesDirOf(instance), folderName);
-  // The game takes the second where the first is missing or damaged.
+  // The game uses the second file if the first is missing or damaged.
   for (const name of [LEVEL_FILE, `${LEVEL_FILE}_old`]) {
     const saved = await readDataVersion(path.join(worldDir, name));
     if (saved !== null) return saved > dataVersion;
@@ -194,7 +194,7 @@ async function transfer(
 
 async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
   const { worldDir, targetSavesDir } = places;
-  // By a link, both instances may have the same folder of worlds.
+  // If "saves" is a link, both instances may use the same folder. The world is then already there.
   if (isSamePath(await realPlace(path.dirname(worldDir)), await realPlace(targetSavesDir))) {
     return { success: true, newFolderName: path.basename(worldDir) };
   }

@@ -32,7 +32,7 @@ export async function isWorldLocked(worldDir: string): Promise<boolean> {
 
 /** A time that changes whenever the game opens the world. */
 export async function lastOpening(worldDir: string): Promise<number | undefined> {
-  // A world that came from elsewhere has no lock yet.
+  // A world that the game hasn't opened yet may have no lock file.
   return (await stat(path.join(worldDir, LOCK_FILE)).catch(() => undefined))?.mtimeMs;
 }
 

@@ -3,7 +3,7 @@ import { isReservedWindowsName } from '../../base/files/names.ts';
 
 const LONGEST_NAME = 240;
 
-/** Whether a name from a page is empty or a path, which could lead out of "saves". */
+/** Whether the name is empty or a path. A path could lead out of the folder "saves". */
 export function isInvalidWorldFolderName(name: string): boolean {
   return typeof name !== 'string' || /^\.{0,2}$|[/\\\0]/.test(name);
 }

@@ -19,7 +19,7 @@ export interface DataDirChange {
   bootFile: string;
   dataDir: string;
   defaultDataDir: string;
-  /** The folder with the program, which players delete to install it anew. No data may go there. */
+  /** The program's folder. Players delete it to reinstall the program: no data may go there. */
   programDir: string;
   isInstalling: () => boolean;
   /** Whether Java can read files in a folder of this name. The folder must exist. */

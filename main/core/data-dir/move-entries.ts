@@ -17,7 +17,7 @@ const log = createLogger('DataDir');
 /** The folder in the target that gets all copies first. Then they are moved to their places. */
 const ARRIVALS = '.arriving';
 
-/** The target must exist. */
+/** `target`, which `LinkMove` declares, must be an existing folder. */
 export interface DataMove extends LinkMove {
   onProgress: (percent: number) => void;
   /** An earlier run of the program copied everything, but ended before the move was complete. */

@@ -20,10 +20,10 @@ export interface LinkMove {
 /**
  * Replaces the links that the move would break: relative ones that lead out of the data, and
  * absolute ones that lead into it. `folder` is the target, or where the copies wait until all have
- * arrived. Doing it again changes nothing, so a move that was killed meanwhile can go on.
+ * arrived. Calling this again changes nothing, so a move that was killed meanwhile can go on.
  */
 export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
-  // A relative link starts from where its folder really lies.
+  // Either folder may itself be a link. Relative links inside start from the real folder.
   const [source, target] = [await realPlace(move.source), await realPlace(move.target)];
 
   /** The new place of what lay at `place` before the move. */

@@ -53,9 +53,9 @@ export class DataDirStartup {
   }
 
   /**
-   * What to wait for before using the data folder: first the end of `run`, even if it fails, and
-   * later the return of a missing drive, so that no empty folder is made in the drive's place.
-   * Undefined when there is nothing to wait for.
+   * What to wait for before using the data folder; undefined when the folder can be used now. At
+   * the start this is the end of `run`, even if `run` fails. Later it is the return of a missing
+   * drive: using the folder earlier would create an empty one in the drive's place.
    */
   get waiting(): Promise<void> | undefined {
     if (this.#wasSeen && !holdsData(this.#options.dataDir)) {
@@ -68,8 +68,8 @@ export class DataDirStartup {
   }
 
   /**
-   * Fails while the folder's drive is missing. Called before the library is written: a new library
-   * in an empty folder would pass for the one on the drive.
+   * Fails while the data folder's drive is missing. Called before the list of instances is saved:
+   * saving it would create a new data folder in the drive's place.
    */
   assertNotLost(): void {
     const { waiting } = this;
@@ -128,7 +128,7 @@ export class DataDirStartup {
       this.#setStatus({ phase: 'running', percent: 0 });
       try {
         if (isLost()) throw new Error(`There is no data in ${source}`);
-        // Creates only the default folder: if one that the user chose is missing, so is its drive.
+        // Creates only the default folder. If a chosen folder is missing, so is its drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
         // The lock keeps the program from ending: a move that breaks off has to begin anew.
         await withEveryInstance(() =>
@@ -177,7 +177,7 @@ export class DataDirStartup {
       try {
         if (isKnown && !holdsData(dataDir)) throw new Error(`There is no data in ${dataDir}`);
         await assertReadableLibrary(dataDir);
-        // Appends to the mark: Windows lets nobody overwrite a hidden file, which the mark may be.
+        // Appends to the mark, which may be hidden: Windows lets nobody overwrite a hidden file.
         await writeFile(path.join(dataDir, DATA_MARK), '', { flag: 'a' });
         this.#wasSeen = true;
         if (this.#status.phase === 'error') this.#setStatus({ phase: 'complete', percent: 100 });
@@ -208,7 +208,7 @@ export class DataDirStartup {
 
   #relaunchWith(folder: string): never {
     const { bootFile, defaultDataDir, relaunch } = this.#options;
-    // `isMarked`: the folder still holds the data, since the move out of it was given up.
+    // `isMarked` is true because the data was not moved out of `folder` after all.
     const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
     writeBootConfig(bootFile, config);
     return relaunch();

@@ -7,7 +7,7 @@ import { addressOf } from './address.ts';
 
 const log = createLogger('News');
 
-/** The launcher's news, or those at another address, which must be an https one. */
+/** The launcher's news, or those at `otherAddress` if that is an https address. */
 export async function fetchNews(otherAddress?: unknown): Promise<NewsFeed> {
   try {
     const address = acceptedAddress(otherAddress) ?? addressOf('DEFAULT_NEWS_API_URL');

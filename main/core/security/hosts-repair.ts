@@ -59,8 +59,8 @@ export async function repairHostsFile({
 }
 
 /**
- * Returns a script that needs an administrator's rights. It reads and writes each byte as one
- * character, so that comments in any language stay as they are.
+ * Returns a script that needs an administrator's rights. It treats each byte of the hosts file as
+ * one character, so that comments in any language stay as they are.
  */
 export function buildHostsRepairScript(targets: readonly string[], stamp: string): string {
   // The names become part of the script: anything but a plain host name could run as code.
@@ -89,7 +89,7 @@ try {
 `;
 }
 
-/** Returns a script that runs another one as administrator, and ends with that one's exit code. */
+/** Returns a script that runs `encodedScript` as administrator and ends with the same exit code. */
 function buildElevationWrapper(encodedScript: string): string {
   const args = argumentsFor(encodedScript).map((arg) => `'${arg}'`);
   return `

@@ -26,8 +26,8 @@ interface UpdaterEvents {
 }
 
 /**
- * Finds the release of a feed, downloads, checks and unpacks it beside the running version, and makes
- * it the one that starts.
+ * Finds the release of a feed, downloads and checks it, and unpacks it beside the running version.
+ * `install` makes the new version start next time.
  */
 export class AppUpdater {
   /** The address of the folder that holds a release's files. */
@@ -46,7 +46,7 @@ export class AppUpdater {
   constructor(options: {
     installation: Installation;
     version: string;
-    /** The maker's key from the build settings. */
+    /** The public half of the key that signs releases. */
     publicKey: string;
     cacheDir: string;
   }) {
@@ -60,7 +60,7 @@ export class AppUpdater {
     return this.#events.on(event, listener);
   }
 
-  /** Starts the download if the feed's release is newer. Fails if the maker hasn't signed it. */
+  /** Starts the download if the release may replace this version. Fails on a wrong signature. */
   async checkForUpdates(): Promise<void> {
     const { feed } = this;
     const name = releaseFileName(process.platform, process.arch);
@@ -143,7 +143,7 @@ export class AppUpdater {
     const { release, feed } = this.#found;
     const { version } = release;
     this.#report(0);
-    // An earlier run may have unpacked it already, or another user's launcher.
+    // An earlier run or another user's launcher may have unpacked this version already.
     if (!this.#installation.has(version)) {
       const archive = await this.#fetchArchive(release, feed);
       await unpackVersion(archive, version, this.#installation.versionsDir);
@@ -162,7 +162,7 @@ export class AppUpdater {
     if (existsSync(archive) && (await fileDigest(archive, 'sha512')) === sha512) return archive;
     const start = performance.now();
     let lastPercent = 0;
-    /** Bytes that an earlier attempt had brought. */
+    /** The bytes that were already there from an earlier download that broke off. */
     let earlier: number | undefined;
     await streamToFileWithRetry(new URL(file.url, feed).href, archive, {
       sha512,

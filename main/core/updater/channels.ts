@@ -27,7 +27,7 @@ export function manifestSources(channel: UpdateChannel): string[] {
     .map((base) => `${base}/${channel}/releases.json`);
 }
 
-/** The folders that hold the files of a release, the first choice first. */
+/** The address of the folder with a release's files; an empty list if `endpoints.ts` has none. */
 export function feedsFor(channel: UpdateChannel, version: string): string[] {
   const { UPDATER_FEED_BASE_URL, UPDATER_RELEASES_URL } = endpointTable;
   if (channel === 'nightly')
@@ -73,7 +73,7 @@ export interface CrossChannelOffer {
     | 'eligible';
 }
 
-/** Players on other channels are offered the stable release if it is newer than what they have. */
+/** Offers the stable release to players on other channels if it is newer than what they have. */
 export function evaluateCrossChannelOffer(versions: KnownVersions): CrossChannelOffer {
   const { channel, installed, latest, latestStable, minimumSupported } = versions;
   const no = (reason: CrossChannelOffer['reason']) => ({ offer: false, reason });

@@ -23,7 +23,7 @@ export class InstallAttempts {
     this.#state.installAttemptCount++;
   }
 
-  /** Returns the last installed version if an older one runs, unless it has failed too often. */
+  /** Returns the last installed version if an older one runs. Undefined after too many failures. */
   findMissing(running: string): string | undefined {
     const { lastInstallAttemptVersion: version } = this.#state;
     return isOlder(running, version) && !this.#isStuck ? version : undefined;

@@ -20,7 +20,7 @@ export interface MakerOptions {
   fetchManifest: FetchManifest;
 }
 
-/** What the maker has said last: the newest release, and whether the running version may be used. */
+/** Asks the launcher's maker for the newest release, and decides whether the player must update. */
 export class Maker {
   readonly #options: MakerOptions;
   /** Undefined until the maker has answered in this run. */
@@ -72,7 +72,7 @@ export class Maker {
     return true;
   }
 
-  /** Makes the found release's version the latest, even if the manifest names another one. */
+  /** Takes the version of a found release as the latest, even if the manifest names another one. */
   releaseFound(version: string): void {
     this.#heard = { ...this.manifest, latest: version };
     this.updateLock();

@@ -10,7 +10,7 @@ import { isUpdateChannel, manifestSources } from './channels.ts';
 const log = createLogger('Updater/Manifest');
 
 const TIMEOUT_MS = 10_000;
-/** How long to wait before each attempt. */
+/** How long to wait before each attempt to fetch the manifest. */
 const WAITS_MS = [0, 2000, 8000];
 
 /** What the maker publishes of a channel's newest release. */

@@ -132,7 +132,7 @@ export class UpdateManager {
     updater.on('error', (error) => this.#updaterFailed(error));
   }
 
-  /** Step 1. Only the first call counts. */
+  /** Starts the checks for updates. Only the first call counts. */
   async start({ autoLaunchEnabled }: { autoLaunchEnabled: boolean }): Promise<void> {
     const updater = this.#updater;
     if (this.#hasStarted || !updater) return;
@@ -146,7 +146,7 @@ export class UpdateManager {
     this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === version;
     this.#state.unattendedRestartVersion = '';
     const missing = this.#attempts.findMissing(version);
-    // Deletes the failed version, so it is downloaded again. An interrupted download isn't deleted.
+    // Deletes a version that was installed but doesn't run, so that it is downloaded again.
     if (missing && updater.has(missing)) this.#dropDownload(`install of ${missing} did not stick`);
     this.#save();
 
@@ -169,15 +169,15 @@ export class UpdateManager {
   }
 
   /**
-   * Step 2, when the player hasn't asked for it. While a game is running there is no check, since a
-   * download would disturb a match. The check follows once no game is running any more.
+   * Checks for updates, unless a game is running: a download would disturb a match. The check then
+   * follows once no game is running any more.
    */
   async checkUnasked(): Promise<void> {
     if (this.#options.isPlaying()) this.#isFirstCheckOver = true;
     else await this.checkNow();
   }
 
-  /** Step 2. With `force`, an older version counts as new, too. Never fails. */
+  /** Checks for updates. With `force`, an older version counts as new, too. Never throws. */
   async checkNow({ force = false } = {}): Promise<UpdaterStatus> {
     const updater = this.#updater;
     if (!updater) return this.getState();
@@ -228,7 +228,7 @@ export class UpdateManager {
     this.#fail(failure, 'check');
   }
 
-  /** Step 3: the updater has found the files, and downloads them. */
+  /** Called when the updater has found a release, which it then downloads by itself. */
   #releaseFound(release: Release): void {
     const { version } = release;
     this.#maker.releaseFound(version);
@@ -246,7 +246,7 @@ export class UpdateManager {
     broadcastToWindows('updater:download-progress', progress);
   }
 
-  /** Step 4: the release can be installed. */
+  /** Tells the windows of the release, and may plan a restart to install it. */
   #releaseDownloaded(version: string): void {
     this.#downloadedVersion = version;
     const isForced = this.#isInstallForced;
@@ -264,7 +264,7 @@ export class UpdateManager {
     if (this.#maker.lock.locked || isForced || restartsByItself) this.#restart.plan();
   }
 
-  /** Step 5, when the player asks for it. Returns whether it has to wait for other work. */
+  /** Restarts to install the release, as the player asked. Returns whether other work delays it. */
   installAndRestart(): boolean {
     return !this.isDisabled && this.#restart.request();
   }
@@ -275,7 +275,7 @@ export class UpdateManager {
     this.#attempts.begin(version);
     this.#state.unattendedRestartVersion = unattended ? version : '';
     this.#save();
-    // The page that has asked for it is answered first.
+    // First answers the page that asked for the restart.
     this.#options.clock.after(0, () => {
       try {
         if (!this.#updater?.install()) throw new Error('No release is ready to be installed');
@@ -287,11 +287,11 @@ export class UpdateManager {
     });
   }
 
-  /** Step 5, when the program ends. A version that has failed several times waits for the player. */
+  /** Installs the release as the program quits, unless that release has failed several times. */
   installOnQuit(): void {
     const version = this.#updater?.staged;
     if (!version || this.#attempts.isStuck(version)) return;
-    // Where no window can be shown, a failure of the new version isn't counted: it isn't to blame.
+    // Where no window can be shown, the new version may fail as well. Such a failure isn't counted.
     if (this.#options.hasFailedToShow()) this.#attempts.clear();
     else this.#attempts.begin(version);
     this.#save();

@@ -11,7 +11,7 @@ export interface OngoingWork {
   isWorkGoingOn: () => boolean;
   /** Calls `run` as soon as no game is running and no other work goes on. */
   whenIdle: (run: () => void) => void;
-  /** Calls `run` as soon as a restart would break no work off. Returns whether it has to wait. */
+  /** Calls `run` once a restart loses no work. Games may run on. Returns whether `run` waits. */
   whenDone: (run: () => void) => boolean;
   /** Whether a game has crashed, and the player doesn't know yet: after a restart nobody would tell him. */
   hasUnseenCrash: () => boolean;
@@ -30,7 +30,7 @@ export interface UpdateRestartOptions extends OngoingWork {
 /** Finds the moment for the restart that brings an update. */
 export class UpdateRestart {
   readonly #options: UpdateRestartOptions;
-  /** The restart comes as soon as it breaks no work off. */
+  /** Whether a restart that can no longer be cancelled waits for work to end. */
   #isDue = false;
   /** The countdown begins as soon as no work goes on and no game is played. */
   #isWaiting = false;
@@ -68,7 +68,7 @@ export class UpdateRestart {
     }
   }
 
-  /** Cancels a planned restart, but not one that is due and only waits for work to end. */
+  /** Stops the countdown, or the wait for it. If `#isDue` is set, the restart still comes. */
   cancel(): void {
     this.#isWaiting = false;
     this.#countdown?.cancel();
@@ -79,7 +79,7 @@ export class UpdateRestart {
     if (this.#isWaiting) return;
     this.#isWaiting = true;
     this.#options.whenIdle(() => {
-      // The player may have said no meanwhile.
+      // The player may have cancelled the restart meanwhile.
       if (this.#isWaiting) this.#countDown();
     });
   }

@@ -15,7 +15,7 @@ const PASSING: readonly FetchErrorKind[] = [
 /** The disk is full, or refuses to be written. */
 const DISK_CODES = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM']);
 
-/** What to tell the player of a failure, and whether another attempt makes sense. */
+/** Returns a failure's kind, which decides what the player is told and whether to download anew. */
 export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
   const cause = error instanceof Error ? error.cause : undefined;
   if ([error, cause].some((each) => DISK_CODES.has(errorCode(each) ?? ''))) return 'disk';

@@ -73,14 +73,14 @@ export async function startTrial(): Promise<void> {
   const { app, windows } = getPlatform();
   windows.onCreated((window) => trial.follow(window));
   app.on('willQuit', () => manager.installOnQuit());
-  // Must run after `installOnQuit`, which ends this version's trial if it installs a new one.
+  // Must run after `installOnQuit`: if that installs a new version, this one's trial is over.
   app.on('willQuit', () => trial.end());
-  // If no window can be shown, the program waits for games before it ends. The trial ends at once.
+  // If no window can be shown, the program quits only when no game runs. The trial ends at once.
   app.on('allWindowsClosed', () => trial.end());
   trial.begin();
 }
 
-/** The checks go on as long as the program runs; nobody waits for the first. */
+/** Starts the regular checks for updates. Doesn't wait for the first. */
 export function startUpdater(): void {
   const manager = getUpdateManager();
   if (manager.isDisabled) return;
@@ -99,7 +99,7 @@ export function startUpdater(): void {
   });
 }
 
-/** Called after the start. If no window is visible, the trial of a new version waits for one. */
+/** If the launcher has started hidden, pauses a new version's trial until a window is shown. */
 export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }

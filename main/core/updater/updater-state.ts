@@ -36,7 +36,7 @@ export interface UpdaterStateOptions {
   file: string;
   /** Plain JSON of earlier versions. */
   legacyFile: string;
-  /** Keeps the file from being edited by hand. It must stay the same from build to build. */
+  /** Keeps players from editing the file. All builds must use the same pass phrase. */
   passPhrase: string;
   now: () => number;
 }

@@ -44,7 +44,7 @@ export class VersionTrial {
     const mayBeLoading = (): boolean => isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
     window.on('closeRequested', () => {
       this.#wasClosedEarly = mayBeLoading();
-      // Closing the window early once is no sign of failure: the player may want it in the tray.
+      // A single early close isn't giving up: the player may want the window in the tray.
       hasGivenUp = wasClosed || !this.#wasClosedEarly;
       wasClosed = true;
     });
@@ -56,13 +56,13 @@ export class VersionTrial {
     window.on('shown', () => {
       shownAt = clock.now();
       this.#wasClosedEarly = false;
-      // The player had given up and now tries again, so this version is judged at once.
+      // The player had given up on this version. It still doesn't work, so it is judged at once.
       if (hasGivenUp && !manager.works) this.#look();
       this.begin();
     });
   }
 
-  /** Called as the program ends. A working version doesn't count as failed if it is killed now. */
+  /** Called as the program quits. If this version works, being killed now is no failure. */
   end(): void {
     const { installation, manager } = this.#options;
     if (manager.works) installation.pauseTrial();

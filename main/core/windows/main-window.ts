@@ -63,7 +63,7 @@ export function createMainWindow(): PlatformWindow {
 
   const { autoLaunch, autoLaunchMinimized } = appSettings;
   const isUnwatched = process.argv.includes(UNWATCHED_ARGUMENT);
-  // After a restart the window may stay hidden. At login, that depends on the current settings.
+  // After a restart, a hidden window stays hidden. At login, the current settings decide.
   const mayHide = isUnwatched || (autoLaunch && autoLaunchMinimized);
   const isUnattended = getUpdateManager().consumeUnattendedRelaunch();
   if (mayHide && process.argv.includes(HIDDEN_ARGUMENT)) {

@@ -8,7 +8,7 @@ const log = createLogger('Shortcuts');
 
 const ICO_HEADER_BYTES = 22;
 
-/** Writes the icon that Windows shows for an instance; without a usable picture the program's own. */
+/** Writes an instance's icon for Windows, or the program's icon if there is no usable picture. */
 export async function writeShortcutIcon(
   instanceId: string,
   png: Uint8Array | null | undefined,

@@ -35,7 +35,7 @@ export interface DownloadJobProgress {
   /** Bytes per second. */
   speed: number;
   percentage: number;
-  /** The files on disk are being checked. */
+  /** Set while the files on disk are being checked. */
   verifying?: true;
 }
 
@@ -65,7 +65,7 @@ export class JobProgress {
     for (const { size } of tasks) this.#bytesTotal += size;
   }
 
-  /** Starts to measure the speed. Called when the downloads begin. */
+  /** Called when the downloads begin. */
   startSpeed(): void {
     this.#window = { start: performance.now(), bytes: 0 };
   }
@@ -88,7 +88,7 @@ export class JobProgress {
     this.#updateSpeed(added);
   }
 
-  /** The bytes of a failed attempt still count, since the next attempt mostly continues the file. */
+  /** The bytes of a failed attempt still count: the next attempt mostly continues the file. */
   countFailure(): void {
     // While the network is down, no bytes arrive to update the speed: it would keep its last value.
     this.#updateSpeed(0);

@@ -37,7 +37,7 @@ const FIRST_WAIT_MS = 1000;
 
 export interface DownloadJobResult {
   success: boolean;
-  /** The number of files. */
+  /** How many files could not be downloaded. */
   failed: number;
   failedFiles: FailedFile[];
   reasons: FailureReasonCount[];
@@ -175,7 +175,6 @@ export class DownloadJob {
     await inParallel(this.#concurrency, async () => {
       while (next < queue.length && !this.#isCancelled) {
         const task = queue[next++]!;
-        // A file that must be tried again goes to the end of the queue.
         if ((await this.#download(task)) === 'again') queue.push(task);
       }
     });
@@ -235,7 +234,7 @@ export class DownloadJob {
     return 'ended';
   }
 
-  /** The wait isn't randomised: with shorter waits, a short outage could use up all attempts. */
+  /** The wait isn't random: random waits could be too short to outlast a brief outage. */
   async #waitAfter({ attempts }: DownloadTask): Promise<void> {
     const { signal } = this.#cancelling;
     const waitMs = this.#firstWaitMs * 2 ** (attempts - 1);

@@ -10,7 +10,7 @@ import { buildLibraryTasks, buildNativeTasks, libraryFile } from './version-task
 
 /** The size is 0 where it is unknown. */
 export interface NeededFile extends Pick<DownloadTask, 'path' | 'size'> {
-  /** Where the file may lie instead. */
+  /** The path of a possible copy, which will do if the file isn't at `path`. */
   kept?: string | undefined;
 }
 

@@ -14,8 +14,8 @@ const log = createLogger('Download');
 type RepublishedFile = Pick<DownloadTask, 'path' | 'size' | 'expectedHash'>;
 
 /**
- * Files that the game's maker publishes anew under their old names. Versions that were installed at
- * different times share such a name, and yet each needs its own file.
+ * Returns those files of a version that the game's maker republishes under the same name. Versions
+ * that were installed at different times can need different files at the same path.
  */
 export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
   const loggingConfig = buildLoggingConfigTask(version);
@@ -24,13 +24,13 @@ export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
 
 /** Where a version's file is kept while another version's file lies at its path. */
 export function keptCopy({ path, expectedHash = '' }: RepublishedFile): string | undefined {
-  // The hash comes from outside, and could lead out of the folder.
+  // The hash comes from the version's JSON: a false one could contain `../`.
   return /^[0-9a-f]{40}$/.test(expectedHash) ? `${path}.${expectedHash}` : undefined;
 }
 
 /**
- * Puts a version's own files back into their places, if there are copies. It first keeps copies of
- * the files that lie there. Never fails: the game also starts with another version's files.
+ * Replaces files of other versions by this version's own, where a copy of these was kept. Copies of
+ * the replaced files are kept too. Never fails: the game also starts with another version's files.
  */
 export async function bringBackOwnFiles(
   version: ResolvedVersion,
@@ -38,7 +38,7 @@ export async function bringBackOwnFiles(
 ): Promise<void> {
   try {
     for (const file of republishedFiles(version)) {
-      // Usually the right file is in place. Then nothing has to wait for a download to this path.
+      // Usually the right file is there. Then there is no need to wait until the path is free.
       if ((await hashOf(file.path)) === file.expectedHash) continue;
       await claimDestination(file.path, signal, () => exchange(file));
     }

@@ -52,11 +52,11 @@ export function assetObjectTask(
 }
 
 /**
- * A library whose version doesn't say what hash it must have. Repositories publish the hash beside the
+ * A library for which the game's version names no hash. Repositories publish the hash beside the
  * file; if they don't, the file is only downloaded over https.
  */
 export class UncheckedLibraryTask extends DownloadTask {
-  /** A pack or another launcher has brought the file along: a repair keeps it if it is whole. */
+  /** Whether a pack or another launcher brought the file: a repair then keeps it if it is whole. */
   readonly isBrought: boolean;
 
   constructor(
@@ -80,7 +80,7 @@ export class UncheckedLibraryTask extends DownloadTask {
 
   override async download(onBytes?: ByteCallback, signal?: AbortSignal): Promise<DownloadResult> {
     const result = await super.download(onBytes, signal);
-    // When a repair can't fetch the file anew, as without a network, the one that is there will do.
+    // A repair may be unable to fetch the file anew. The old file then stays, if it is whole.
     if (result.success || signal?.aborted || !(await isWholeZip(this.path))) return result;
     this.outcome = 'kept (can’t be fetched anew)';
     return { success: true, path: this.path };

@@ -34,9 +34,9 @@ export class DownloadTask implements ExpectedFile {
   isArchive = false;
   /** Tried in their order after `url`. */
   fallbackUrls: string[] = [];
-  /** What an earlier attempt left behind may be continued. */
+  /** Whether the partial download of an earlier attempt may be continued. */
   resumable = true;
-  /** The file's folder didn't exist, so there is no partial download to continue. */
+  /** True if the file's folder didn't exist: there is no partial download to continue. */
   startsFresh = false;
   idleTimeoutMs = 30_000;
   /** Downloads the file even when it is there and right. */

@@ -8,8 +8,6 @@ import { loadOrFetchAssetIndex, type AssetIndex } from './asset-index.ts';
 import { assetObjectTask, contentTask, UncheckedLibraryTask } from './task-kinds.ts';
 import { DownloadTask } from './task.ts';
 
-/** Download tasks for a version's files. `safeJoinInside` checks names, which come from outside. */
-
 export function buildClientJarTask({ id, jar, clientDownload }: ResolvedVersion): DownloadTask {
   if (!clientDownload) throw new Error(`Version ${id} has no client download`);
   const { url, size, sha1 } = clientDownload;
@@ -102,7 +100,7 @@ function versionFile(...parts: string[]): string {
   return safeJoinInside(VERSIONS_DIR, ...parts);
 }
 
-/** Returns where a library lies. `relative` is the path in its description. */
+/** Returns the absolute path of a library. */
 export function libraryFile(relative: string): string {
   return safeJoinInside(LIBRARIES_DIR, relative);
 }

@@ -5,12 +5,12 @@ export const JAVA_WRAPPER_COMPONENT = 'minecraft-java-exe';
 
 const OLD_GAMMA = 'java-runtime-gamma-snapshot';
 
-/** Returns today's name of a runtime: instances and versions may still use an old one. */
+/** Returns today's name of a runtime: instances and versions may still use an old name. */
 export function canonicalRuntimeComponent(component: string): string {
   return component === OLD_GAMMA ? 'java-runtime-gamma' : component;
 }
 
-/** Lists for players leave these out. */
+/** Whether a runtime is left out of the lists that players see. */
 export function isHiddenComponent(component: string): boolean {
   return [JAVA_WRAPPER_COMPONENT, OLD_GAMMA].includes(component) || isOlderRuntime(component);
 }

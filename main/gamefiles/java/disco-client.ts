@@ -101,7 +101,7 @@ export class DiscoClient {
     return this.#unreachable;
   }
 
-  /** Looks in the preferred distribution first, and in each for a JRE before a JDK. */
+  /** Searches the preferred distribution first. In each distribution, a JRE goes before a JDK. */
   async pickPackage(
     version: string,
     platform: Platform,

@@ -64,7 +64,7 @@ export class DiscoInstaller {
       const home = await this.#findJavaHome(unpacked, 0);
       if (!home) throw new Error(`No Java runtime found inside ${pkg.filename}`);
       const runtime = await this.#layOut(home, path.join(staging, 'runtime'));
-      // The manifest is written before the old runtime goes: this may fail, as on a full disk.
+      // Writes the manifest first: if that fails, as on a full disk, the old runtime stays.
       const manifest = path.join(staging, 'manifest');
       await writeManifestFromDisk(manifest, runtime);
       if (!mayReplace()) throw new Error('The runtime that is there is in use');
@@ -193,7 +193,7 @@ async function unpack(archive: string, folder: string, pkg: DiscoPackage): Promi
         return false;
       }
     },
-    // When a file can't be written, as on a full disk, the call doesn't fail: it only warns.
+    // When a file can't be written, as on a full disk, `extract` doesn't fail: it only warns.
     onwarn(code, message, data) {
       const { syscall, path: linkText, dest } = data as LinkError;
       if (syscall === 'symlink' && linkText && dest) {

@@ -42,7 +42,7 @@ export async function findGameRuntime(
   if (chosen && canonicalRuntimeComponent(chosen) !== javaVersion.component) {
     const named = { ...version, javaVersion: { component: chosen } };
     const runtime = runtimeFor(named, host);
-    // Ignores a chosen runtime that is too old for this version: it was chosen for an earlier one.
+    // Ignores a chosen runtime that is too old: it was chosen for an earlier version of the game.
     // If either Java version is unknown, the choice counts.
     const major = await java.findMajor(runtime);
     if (major === null || !(major < javaVersion.majorVersion)) {

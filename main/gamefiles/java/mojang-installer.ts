@@ -59,7 +59,7 @@ export class MojangInstaller {
     if (info) await writeFile(folders.versionFile(component), info.version.name);
   }
 
-  /** Deletes the records of a lost runtime, which may say that it came from a third party. */
+  /** Deletes the records of a runtime whose files are gone: they may not fit the new runtime. */
   async #forgetLostRuntime(component: string): Promise<void> {
     const folders = this.#folders;
     const record = folders.providerFile(component);

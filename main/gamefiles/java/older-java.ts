@@ -5,8 +5,8 @@ import { mavenGroupArtifact, mavenVersion } from '../libraries/maven.ts';
 import type { Platform } from '../libraries/platform.ts';
 
 /**
- * Later builds of Java 8 have broken some games for good. These get an older one, which has a folder
- * of its own beside the ordinary runtime and isn't shown to players.
+ * Later builds of Java 8 have broken some games for good. These games get an older build, which
+ * has a folder of its own beside the ordinary runtime and isn't shown to players.
  */
 const ORDINARY = 'jre-legacy';
 const OLDER = 'jre-legacy-older';

@@ -47,7 +47,7 @@ async function deleteRuntime(
   java: JavaRuntimeManager,
 ): Promise<JavaDeleteResult> {
   try {
-    // The game reads its runtime as long as it runs.
+    // A running game still needs the files of its runtime.
     assertNothingPlays();
   } catch (error) {
     return { success: false, error: errorMessage(error), errorCode: 'instance_running' };

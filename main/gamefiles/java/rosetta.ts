@@ -11,12 +11,12 @@ const log = createLogger('Java');
 const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
 
 /**
- * Fails when a runtime for Intel's processors needs Rosetta and that is missing: macOS installs it only
- * on demand. The error says what the player has to do. Windows runs such programs without help.
+ * Fails when a runtime for Intel needs Rosetta, and Rosetta is missing: macOS installs it only on
+ * demand. The error says what the player has to do. Windows runs such programs without help.
  */
 export async function assertRosettaFor(component: string): Promise<void> {
   if (!platformInfo.isMacOS || !isIntelRuntime(component)) return;
-  // The test below may fail despite Rosetta: newer systems may have no `/usr/bin/true` for Intel.
+  // Looks for the file first: newer systems may have no `true` for Intel, and then `arch` fails.
   if (existsSync(ROSETTA)) return;
   try {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);

@@ -51,7 +51,7 @@ export class RuntimeSources {
     return component !== JAVA_WRAPPER_COMPONENT && (await this.#askDisco(component)) !== null;
   }
 
-  /** Where an installation would get the runtime now. An installed one keeps its source. */
+  /** Returns where to download a runtime from. For an installed one, the source stays the same. */
   async choose(component: string): Promise<RuntimeSource | null> {
     // The name may come from a stranger's version description, and becomes the name of a folder.
     if (!this.#folders.isRuntimeName(component)) return null;

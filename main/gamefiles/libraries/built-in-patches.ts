@@ -88,7 +88,7 @@ function objcBridge(maker: string): LibraryPatch {
   };
 }
 
-/** Games with Java 8 keep bridge 1.0, since the game itself uses 1.1 only with newer Java. */
+/** Replaces Objective-C bridge 1.0 with 1.1. The game itself uses 1.1 only with Java 9 or later. */
 function publicObjcBridge(): LibraryPatch {
   return {
     id: 'public-objc-bridge-macos-arm64',

@@ -139,7 +139,7 @@ function overrideLibrary(library: LibraryEntry, override: LibraryOverride): Libr
   };
 }
 
-/** Merges changes into a library's natives or classifiers. A library without them gets none. */
+/** Changes natives or classifiers. A library without any gets new ones only if `allowed`. */
 function overlay<T>(
   own: Record<string, T> | undefined,
   changes: Record<string, T> | null | undefined,

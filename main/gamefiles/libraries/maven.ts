@@ -13,7 +13,7 @@ export function mavenPath(coordinate: string): string {
   return `${group.replaceAll('.', '/')}/${artifact}/${version}/${file}.${extension}`;
 }
 
-/** The path of another file of the coordinate, such as its natives. */
+/** Like `mavenPath`, but a classifier such as "natives-linux" can be added to the coordinate. */
 export function mavenToPath(coordinate: string, classifier?: string): string {
   if (!classifier) return mavenPath(coordinate);
   const { fields, extension } = split(coordinate);

@@ -17,7 +17,7 @@ export interface ResolvedLibrary {
   /** Absent when the version doesn't say what hash the file must have. */
   artifact?: RemoteFile;
   url: string;
-  /** A pack or another launcher has brought it along: its address may be a guess. */
+  /** True if the library comes from a pack or another launcher: `url` may be a guess then. */
   isBrought?: boolean;
 }
 

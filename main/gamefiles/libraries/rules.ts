@@ -44,10 +44,10 @@ function matchesSystem(os: NonNullable<Rule['os']>, platform: Platform): boolean
 
 /**
  * The game and its loaders use simple expressions such as "^10\\." and "^10\\.5\\.\\d$". Any other
- * never matches: one from a stranger could keep the program busy for hours.
+ * counts as no match, because testing a stranger's expression could take hours.
  */
 function findsIn(release: string, version: string): boolean {
-  // A document may have a number there.
+  // In a stranger's version file, `version` may be a number.
   const expression = String(version);
   return isPlain(expression) && new RegExp(expression).test(release);
 }

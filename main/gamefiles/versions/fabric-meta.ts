@@ -24,7 +24,7 @@ export interface FabricMetaConfig {
 /** A list of changed game versions on which a loader builds instead of the game's own. */
 export interface ParentManifest {
   url: string;
-  /** Added to the ids of the changed versions, which are otherwise the same as the game's. */
+  /** Added to the id of a changed version, to tell it from the id of the game's own version. */
   idSuffix: string;
   cacheName: string;
 }

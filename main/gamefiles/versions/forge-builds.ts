@@ -12,7 +12,7 @@ const log = createLogger('Version/Forge');
 /** Older builds have no installer. */
 const INSTALLERS_SINCE = '7.8.0.684';
 
-/** Their installers don't work. */
+/** Builds whose installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set([
   '1.12.2-14.23.5.2851',
   '1.6.1-8.9.0.749',

@@ -46,7 +46,7 @@ function mergeArguments(
   parent: VersionJson,
   child: VersionJson,
 ): Pick<VersionJson, 'arguments' | 'minecraftArguments'> {
-  // The old form holds all arguments of the game, so the child's replaces the parent's.
+  // `minecraftArguments` holds all arguments of the game, so the child's replaces the parent's.
   if (child.minecraftArguments !== undefined) {
     return { minecraftArguments: child.minecraftArguments };
   }
@@ -54,7 +54,7 @@ function mergeArguments(
     const { arguments: lists, minecraftArguments } = parent;
     return { ...(lists ? { arguments: lists } : minecraftArguments && { minecraftArguments }) };
   }
-  // The new form holds only what the child adds to the parent's arguments, whatever form these have.
+  // `arguments` holds only what the child adds to its parent's arguments.
   const inherited = argumentLists(parent);
   const own = child.arguments;
   const joined = (name: keyof typeof own) => [...(inherited[name] ?? []), ...(own[name] ?? [])];
@@ -79,7 +79,7 @@ function mergeLibraries(parent: LibraryEntry[], child: LibraryEntry[]): LibraryE
   return [...child, ...inherited];
 }
 
-/** Natives are jars of their own: they share the library's name, and differ in the classifier. */
+/** Returns the same key for all versions of a jar. A library's natives have keys of their own. */
 function classpathKey({ name }: LibraryEntry): string {
   const classifier = mavenClassifier(name);
   return mavenGroupArtifact(name) + (classifier ? `:${classifier}` : '');

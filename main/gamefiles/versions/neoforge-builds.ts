@@ -10,7 +10,7 @@ const log = createLogger('Version/NeoForge');
 /** NeoForge's first builds are for this game version only, and are published as "forge". */
 const FIRST_GAME_VERSION = '1.20.1';
 
-/** Their installers don't work. */
+/** Builds whose installers don't work. */
 const BROKEN: ReadonlySet<string> = new Set(['1.20.1-47.1.7', '47.1.82']);
 
 /** The ending "-alpha.2+snapshot-1" means an alpha of the loader for a snapshot of the game. */
@@ -59,12 +59,12 @@ export function withoutGameVersion(version: string): string {
   return version.startsWith(prefix) ? version.slice(prefix.length) : version;
 }
 
-/** Finds a build that the repository has but doesn't list: on some days its list lacks most. */
+/** Finds a build that is missing from the repository's list: on some days, most builds are. */
 export async function findUnlistedNeoForge(
   mcVersion: string,
   loaderVersion: string,
 ): Promise<LoaderBuild | undefined> {
-  // A pack may name anything, and the name becomes a part of an address.
+  // The loader version may be any text from a pack, and becomes part of an address.
   if (!VERSION.test(loaderVersion)) return undefined;
   const build =
     mcVersion === FIRST_GAME_VERSION

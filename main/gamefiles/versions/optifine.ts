@@ -17,7 +17,7 @@ export interface OptifineInstallerInfo {
   optifineVersion: string;
   /** Absent when the jar contains no launch wrapper. */
   launchwrapperVersion?: string;
-  /** Forge can load the jar as a mod. */
+  /** Whether Forge can load the jar as a mod. */
   modCompatible: boolean;
 }
 

@@ -9,7 +9,7 @@ interface TransformContext {
   versionId?: string | undefined;
 }
 
-/** A change to version descriptions as they arrive. */
+/** A change that the launcher makes to a version's description after downloading it. */
 interface VersionJsonTransform {
   matches(context: TransformContext): boolean;
   apply(

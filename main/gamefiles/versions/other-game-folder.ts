@@ -8,8 +8,8 @@ import { followVersionChain, readVersionFile, versionJsonPath } from './version-
 /** Versions in the game folder of another launcher, which may name folders as it likes. */
 
 /**
- * Reads a version's description. Old Forge versions lack the game's assets, but extend no version:
- * the result extends the game version that their id names, such as "1.6.4-Forge9.11.1.965".
+ * Reads a version's description. Old Forge versions don't say which game version they extend, so
+ * `inheritsFrom` is filled in from their id: "1.6.4" for "1.6.4-Forge9.11.1.965".
  */
 export async function readOtherVersionFile(file: string): Promise<VersionJson | undefined> {
   const version = await readVersionFile(file);
@@ -34,7 +34,7 @@ export async function findVersionJsonPath(
   return undefined;
 }
 
-/** The first asset index that a version, or one that it extends, names. */
+/** The version's own asset index, or else the one that it inherits from another version. */
 export async function findAssetIndexInChain(
   gameDir: string,
   id: string,

@@ -12,7 +12,7 @@ const log = createLogger('Version/Cache');
 // Two writers of the same file would use the same temporary file.
 const oneAtATime = createLimiter(1);
 
-/** Stores a copy of something fetched. A failure is only logged: it can be fetched again. */
+/** Stores a copy of fetched data. A failure is only logged: the data can be fetched again. */
 export async function storeJson(file: string, value: unknown): Promise<void> {
   try {
     await writeJson(file, value);

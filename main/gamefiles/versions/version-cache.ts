@@ -37,7 +37,7 @@ import {
 const log = createLogger('Version/Cache');
 
 const LIST_LIFETIME_MS = 5 * 60 * 1000;
-/** After a slow answer, callers get the stored list at once during this time. */
+/** For this long after a slow request, callers get the stored list without waiting. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
 /** `save` refuses longer descriptions, which could fill the disk. Usual ones are far shorter. */
@@ -174,8 +174,7 @@ export class VersionCache {
 
   /** Stores a description, such as a loader installer's, in place of any other with the same id. */
   async save(version: VersionJson): Promise<void> {
-    // The limit is for the stored text: its indentation can make a stranger's deeply nested lists a
-    // hundred times longer.
+    // The length of the stored text counts: indentation makes deeply nested lists far longer.
     if (toStoredText(version).length > MAX_VERSION_LETTERS) {
       const message = `The description of version ${version.id} is too large`;
       throw new VersionManagerError('INVALID_VERSION_JSON', message);
@@ -189,7 +188,7 @@ export class VersionCache {
     return hasLocalVersion(id, this.#versionsDir);
   }
 
-  /** Forgets what is in memory; the copies on disk stay. */
+  /** Clears the memory, except for `#parentManifests`. The copies on disk stay. */
   clearCache(): void {
     this.#manifests.clear();
     this.#loaderLists.clear();

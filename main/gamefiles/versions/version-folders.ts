@@ -14,8 +14,8 @@ import { VERSIONS_DIR } from '../../core/paths.ts';
 const log = createLogger('Version/Local');
 
 /**
- * An empty file in the folders of versions that the launcher itself wrote. The others were put
- * there by the player or by another launcher, and can be picked as custom clients.
+ * An empty file in the folders of versions that the launcher itself wrote. Other versions were
+ * put there by the player or by another launcher, and can be picked as custom clients.
  */
 const MANAGED_VERSION_MARKER = '.tarnwick';
 
@@ -78,7 +78,7 @@ export async function readVersionJson(
   return isVersionName(id) ? readVersionFile(versionJsonPath(id, versionsDir)) : undefined;
 }
 
-/** A version's description in any file; none when it is missing or can't be read. */
+/** Reads a version's description from any file; undefined if it is missing or can't be read. */
 export async function readVersionFile(file: string): Promise<VersionJson | undefined> {
   try {
     const version: unknown = JSON.parse(await readFile(file, 'utf8'));
@@ -116,12 +116,12 @@ export async function listLocalVersions(versionsDir = VERSIONS_DIR): Promise<Ver
   return versions.flat();
 }
 
-/** A stranger's description may hold a number or a list where pages expect a text. */
+/** Pages expect a text, but a version file from elsewhere may hold a number or a list. */
 function textOr<T extends string>(value: T | undefined, substitute: T): T {
   return typeof value === 'string' ? value : substitute;
 }
 
-/** The id at the end of the chain, whether or not its description is there. */
+/** Follows `inheritsFrom` and returns the last id, even if its version has no description here. */
 export async function rootOfVersionChain(
   start: string,
   read: (id: string) => Promise<VersionJson | undefined>,

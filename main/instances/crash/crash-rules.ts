@@ -59,7 +59,7 @@ const ALLOCATION_FAILED =
 
 const HEAP_IS_FULL = /OutOfMemoryError: (?:Java heap space|GC overhead limit exceeded)/;
 
-/** The game needs more memory. Errors of mods that more memory can't solve are left out. */
+/** Errors that the game may avoid with a larger share of the memory. A full heap is one of them. */
 const SHARE_IS_FULL =
   /java\.lang\.OutOfMemoryError(?!: (?:Out of stack space|Failed to resize buffer from \d+ bytes to -))/;
 

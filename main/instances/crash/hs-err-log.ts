@@ -91,7 +91,7 @@ function reasonOf(lines: string[]): Pick<HsErrInfo, 'problematicFrame' | 'insuff
   if (marker === undefined) return { insufficientMemory: false };
   if (!marker.includes(FRAME_MARKER)) return { problematicFrame: marker, insufficientMemory: true };
   const [next, afterNext] = lines.slice(at + 1);
-  // Java may fail even to name the frame, and says so one line later.
+  // If Java couldn't name the frame, a line with only "#" follows, and then one with the error.
   const isLater =
     next?.trim() === '#' && afterNext?.includes('error occurred during error reporting');
   const problematicFrame = isLater ? afterNext : next;

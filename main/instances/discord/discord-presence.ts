@@ -76,7 +76,7 @@ export class DiscordPresence {
     this.#show({ instance, game: { account, startedAt: this.#seconds() } });
   }
 
-  /** The game has ended, or did not start. Another game that runs is shown again. */
+  /** Stops showing an instance's game in Discord. If another game runs, Discord shows that one. */
   clearGamePresence(instanceId: string): void {
     if (this.#games.delete(instanceId)) this.reload();
   }

@@ -75,7 +75,7 @@ export async function revealInstanceFile(
   });
 }
 
-/** Deletes a file or folder, unless a game has a world in it open. */
+/** Deletes a file or folder, unless a world there is being played. */
 export async function deleteInstanceFile(
   instance: InstanceRecord,
   subPath: string,

@@ -11,7 +11,7 @@ export interface DirectoryWatcherOptions {
   scope: string;
   resolveDir: (instance: InstanceRecord) => string;
   fileFilter: RegExp;
-  /** Files that already exist when watching starts are never reported. */
+  /** If true, files that already exist when watching starts are never reported. */
   snapshotExisting?: boolean;
   /** A new file is not reported if it comes sooner than this after the last report. */
   debounceMs?: number;

@@ -1,7 +1,7 @@
 import type { ImportFolder } from '../../../bridge/records/instance-files.ts';
 import { ZipArchive } from '../../base/files/zip-archive.ts';
 
-/** The folder from which the game loads an archive. Null if there is none, as for a world. */
+/** The folder from which the game loads an archive. Null if none fits, as for a zipped world. */
 export async function folderForZip(file: string): Promise<ImportFolder | null> {
   await using archive = await ZipArchive.open(file);
   const names = archive.entries.map(({ name }) => name.toLowerCase());

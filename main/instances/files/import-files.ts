@@ -64,7 +64,7 @@ function problemOf(
   return undefined;
 }
 
-/** Returns the name of the copy: it gets a new one if the source's name is taken. */
+/** Returns the name of the copy. If the source's name is taken, a number is added to it. */
 async function copyInto(folder: string, source: string): Promise<string> {
   const place = await addWhenComplete(
     folder,

@@ -99,7 +99,7 @@ async function describeScreenshot(
   }
 }
 
-/** Converts other pictures to PNG, the only kind that every clipboard takes. */
+/** Returns a picture as PNG, the only format that every clipboard takes. */
 async function readAsPng(file: string): Promise<Buffer> {
   const bytes = await readFile(file);
   if (sniffImageMimeType(bytes) === 'image/png') return bytes;

@@ -20,10 +20,10 @@ import { findNeededRuntime } from './runtime-files.ts';
 
 const log = createLogger('Install/Game');
 
-/** Puts every file on disk that a version needs to run in an instance. */
+/** Downloads and unpacks the files that a version needs to run in an instance. */
 export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   try {
-    // This must come before the downloads: it also saves copies of files that they may replace.
+    // This also backs up other versions' files, which the downloads below may replace.
     await bringBackOwnFiles(version, run.signal);
     throwIfCancelled(run.signal);
     if (!run.force && (await isVersionInstalled(version, run.signal))) {

@@ -14,7 +14,7 @@ const log = createLogger('Install');
 export interface InstallRun {
   instanceId: string;
   instanceDir: string;
-  /** Steps are done again even where a mark says that they were done. */
+  /** Whether to repeat steps that an earlier installation has already completed. */
   force: boolean;
   signal: AbortSignal;
   onProgress: ReportProgress;

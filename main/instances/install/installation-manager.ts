@@ -43,7 +43,7 @@ export class InstallationManager {
   }
 
   /**
-   * Installs a version whose description names all that it needs, as with the plain game or a
+   * Installs a version whose JSON file names all that it needs, as with the plain game or a
    * Fabric-like loader. If `wanted` is a function, the job calls it to find the version.
    */
   installVanilla(

@@ -34,7 +34,7 @@ async function mergeJarMods(base: ZipSource, mods: readonly ZipSource[]): Promis
   for (const source of [base, ...mods]) {
     for (const [name, { isDirectory, data }] of await readAllZipEntries(source, { maxBytes })) {
       maxBytes -= data.length;
-      // The signatures there don't fit what the mods change.
+      // With the signatures in META-INF, Java would refuse classes that the mods have changed.
       if (source === base && name.includes('META-INF/')) continue;
       merged.set(
         name,

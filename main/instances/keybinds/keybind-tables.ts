@@ -17,7 +17,7 @@ export const VERSIONS = wordsOf(`
 /** From this version on, "options.txt" names keys; before, it holds their numbers. */
 export const FIRST_WITH_NAMED_KEYS = '1.13';
 
-/** The order in which the game shows its categories, from a version on. */
+/** A version, and the order in which the game shows its categories from that version on. */
 export const CATEGORY_ORDERS = rowsOf(`
   b1.0 unnamed
   1.7.2 movement inventory gameplay multiplayer misc
@@ -28,7 +28,7 @@ export const CATEGORY_ORDERS = rowsOf(`
   1.21.11 movement misc multiplayer gameplay inventory creative spectator debug
 `);
 
-/** A binding, its usual key, its category, and the first and the last version that has it so. */
+/** A binding, its usual key, its category, and the first and last version with these values. */
 export const BINDINGS = rowsOf(`
   key.forward key.keyboard.w unnamed b1.0 1.6.4
   key.left key.keyboard.a unnamed b1.0 1.6.4

@@ -10,7 +10,7 @@ import { findOption, parseOption, setOptions, type OptionsDocument } from './opt
 
 const BINDING_PREFIX = 'key_';
 
-/** The option that tells which format the file has. Files older than 1.9 don't have it. */
+/** The option in "options.txt" that holds the file's format. Versions before 1.9 don't write it. */
 const FORMAT = 'version';
 const FIRST_FORMAT_WITH_NAMES = 1444;
 /** The format of version 1.13. */

@@ -48,7 +48,7 @@ export function takeFailedStarts(): FailedStart[] {
   return taken;
 }
 
-/** Lets the main window start the game or, with a `failure`, only show that to the player. */
+/** Lets the main window start the game. With a `failure`, the window only shows that failure. */
 export function leaveToWindow(
   { id, name }: InstanceRecord,
   failure?: FailedStart['failure'],

@@ -36,7 +36,7 @@ export async function analyzeCrash(
   }
 }
 
-/** Shows the crash report named in the game's output, and those written just before its end. */
+/** Shows the crash report named in the game's output, and any that the game has just written. */
 export async function showCrashReports(
   instance: InstanceRecord,
   crashHint: string | undefined,

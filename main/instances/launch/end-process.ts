@@ -28,8 +28,8 @@ interface End {
 
 /**
  * Asks a game, or a command of the player's, to end with all that it has started, and kills what
- * still runs after a while. Resolves when all of it has ended: a shell around a game ends at once,
- * while the game still saves its world.
+ * still runs after a while. Resolves when all these processes have ended, not only the first: a
+ * wrapper command may end while its game is still saving the world.
  */
 export async function endProcess(
   process: GameProcess,
@@ -120,15 +120,15 @@ function endTree(
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'],
   });
-  // `taskkill` prints a line for each process that it could ask to end. Its exit code also means
-  // failure when only the shell around the game, which has no window, could not be asked.
+  // `taskkill` prints a line for each process that it asks to end. If it can't ask one of them, its
+  // exit code means failure, even if it has asked the others.
   let wasAsked = false;
   taskkill.stdout.on('data', () => (wasAsked = true));
   taskkill.on('error', (error) => log.warn('There is no taskkill:', errorMessage(error)));
   taskkill.on('close', (code) => {
     if (code === 0) return;
     if (isForced) endDirectly(pid);
-    // The game has no window yet, or none any more.
+    // `taskkill` can't ask a process without a window, such as a game that is still starting.
     else if (!wasAsked) onUnheard();
   });
 }

@@ -46,7 +46,7 @@ export class GameNotes {
     }
   }
 
-  /** The play time until `now` is recorded already: the next launcher counts from there. */
+  /** Makes the next launcher count play time from `now`: the time before is already recorded. */
   countUntil(now: number): void {
     if (this.#notes.length > 0)
       this.#save(this.#notes.map((note) => ({ ...note, startTime: now })));

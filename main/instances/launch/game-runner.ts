@@ -331,7 +331,7 @@ export class GameRunner {
     return true;
   }
 
-  /** The program ends before its games do: their time counts all the same. */
+  /** Records the games' play time up to now, since the games may outlive the launcher. */
   recordPlaytimeAtQuit(): void {
     for (const game of this.#games.values()) recordPlaytime(game, this.#clock.now());
     this.#notes.countUntil(this.#clock.now());
@@ -467,7 +467,6 @@ export class GameRunner {
     );
   }
 
-  /** Deals with the end of a game, once. */
   async #finish(game: RunningGame, exitCode: number): Promise<void> {
     if (game.exitCode !== undefined) return;
     const { instance, process, monitor } = game;
@@ -475,7 +474,7 @@ export class GameRunner {
     const crashHint = monitor.getCrashHint();
     game.exitCode = exitCode;
     recordPlaytime(game, this.#clock.now());
-    // What has ended may be only a shell around the game. The game itself may still save its world.
+    // What has ended may be only a wrapper command. The game itself may still be saving its world.
     if (game.stopping) await game.stopping;
     else await showCrashReports(instance, crashHint);
     const hasCrashed = exitCode !== 0 && !game.stopping;
@@ -492,12 +491,12 @@ export class GameRunner {
     this.#tell({ instanceId: id, ...end });
     this.#games.delete(id);
     getDiscordPresence().clearGamePresence(id);
-    // Not later: that would end the watch of the instance's next run.
+    // If this came after the next `await`, it could end the watch of the instance's next run.
     unwatchGameFiles(instance);
     // After a crash, the launcher shows itself to tell the player, even if it was to end now.
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
     if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
-    // If no page was told of the crash, or that page is gone by now, the next page shows it.
+    // If no page of the main window was told of the crash, the window's next page shows it.
     if (hasCrashed && toldPage !== getMainPage()) this.#unseenCrashes.set(id, this.#clock.now());
 
     await this.#postExit.run(instance, () => this.#notes.remove(process.pid));

@@ -52,8 +52,8 @@ export async function prepareGpuWrapper(
 }
 
 /**
- * Replaces `javaw.exe` with the wrapper, since graphics drivers also look at a program's name. If
- * that fails, the game can still start with the runtime's own `javaw.exe`.
+ * Puts the wrapper in place of the runtime's `javaw.exe`: graphics drivers know games by that name.
+ * Returns undefined if this fails. The game then starts with the runtime's own `javaw.exe`.
  */
 export async function placeGpuWrapper(
   javaPath: string,
@@ -77,7 +77,6 @@ export async function restoreJavaw(runtimeDir: string): Promise<void> {
     await rename(saved, path.join(runtimeDir, JAVAW));
     log.info('Restored the original javaw.exe.');
   } catch {
-    // A game that still runs holds the file.
     log.info('Could not restore javaw.exe yet (in use?); keeping the backup for next launch.');
   }
 }

@@ -10,7 +10,7 @@ export function effectiveLaunchOptions(
 ): DefaultLaunchOptions {
   const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
-  // Heap sizes are removed, so that default options with nothing else count as empty.
+  // Default options that only set the heap size count as empty.
   const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
   if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
   else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;
@@ -51,7 +51,7 @@ const COLLECTORS: ReadonlyMap<string, string> = new Map([
   ['-XX:+UseEpsilonGC', 'epsilon'],
 ]);
 
-/** Java doesn't start with two collectors. As with all options, the last one counts. */
+/** Removes the options of all garbage collectors but the last: Java doesn't start with two. */
 export function keepLastCollector(args: readonly string[]): string[] {
   const isOn = (arg: string, at: number): boolean =>
     COLLECTORS.has(arg) && !args.includes(arg.replace('+', '-'), at);

@@ -59,7 +59,7 @@ async function unlistedServerOf(
   return listed.some((server) => server.address === address) ? undefined : { address, name };
 }
 
-/** Returns `wanted` in a form that this version can open; undefined if it would damage a world. */
+/** Returns `wanted` in a form this version can open; undefined if the world would be damaged. */
 async function targetFor(
   instance: InstanceRecord,
   wanted: QuickplayTarget | undefined,

@@ -67,7 +67,7 @@ export async function resolveAndVerifyVersion(
   return version;
 }
 
-/** Jobs that only change an instance's content don't count: it can be played meanwhile. */
+/** Jobs that only change an instance's content don't count: the game can start meanwhile. */
 function isBeingInstalled(id: string): boolean {
   const jobs = getInstallations().getAllJobs();
   return jobs.some(({ instanceId, kind }) => instanceId === id && kind === 'install');

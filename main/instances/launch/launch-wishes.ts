@@ -1,12 +1,12 @@
 /**
- * The order in which the player has asked for games. When a game that must be installed first is
- * ready, he may have long gone on to another.
+ * The order in which the player has asked for games. While one game is still being installed, the
+ * player may have gone on to another.
  */
 export class LaunchWishes {
   readonly #getActiveInstances: () => string[];
-  /** The number of the last wish; earlier ones have lower numbers. */
+  /** The number of the player's last wish for a game. Earlier wishes have lower numbers. */
   #last = 0;
-  /** By instance, until the game is launched. */
+  /** The number of the wish for each instance, until its game is launched. */
   readonly #waiting = new Map<string, number>();
   readonly #launched = new Map<string, number>();
 
@@ -14,7 +14,7 @@ export class LaunchWishes {
     this.#getActiveInstances = getActiveInstances;
   }
 
-  /** The game is to start once it is installed. */
+  /** Notes that the game is to start once it is installed. Returns the wish's number. */
   wait(instanceId: string): number {
     this.#waiting.set(instanceId, ++this.#last);
     return this.#last;

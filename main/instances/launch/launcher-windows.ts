@@ -14,7 +14,7 @@ export class LauncherWindows {
   gameStarted(instance: InstanceRecord): void {
     const visibility = visibilityOf(instance);
     if (visibility === 'keep') return;
-    // Without a tray icon the player could not bring a hidden window back.
+    // Without a tray icon, "hide" only minimises the windows, so that the player can reach them.
     const areHidden = visibility === 'close' || hasTray();
     for (const window of getPlatform().windows.list()) {
       if (!window.isVisible) continue;

@@ -14,9 +14,9 @@ export async function isLeftRunning({ pid, processStart: start }: GameNote): Pro
   return (await processStart(pid).catch(() => undefined)) === start;
 }
 
-/** Resolves when the game has ended: it may outlive the shell around it to save its world. */
+/** Resolves when the game has ended. The `pid` may be that of a wrapper that ended earlier. */
 export async function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
-  // If another process has the id by now, all of the game has ended: there is no need to wait.
+  // If `pid` exists, it is a later process: ids are only reused once the whole game has ended.
   if (!isThere(pid)) await untilGone({ pid, exitCode: 0, signalCode: null }, clock);
 }
 

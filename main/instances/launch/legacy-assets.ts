@@ -18,7 +18,7 @@ const COPIES_AT_ONCE = 16;
 
 /**
  * Old versions look for their sounds and texts by name, and not by hash, so this makes copies under
- * those names. The names may come from a pack, and may be unsafe.
+ * those names. It skips names that lead out of the folder: the index may come from a modpack.
  */
 export async function prepareLegacyAssets(
   { assetIndex }: ResolvedVersion,

@@ -13,7 +13,7 @@ const MARKS = /<!\[CDATA\[|\]\]>|<\/log4j:Event>/gi;
  */
 export class Log4jEventParser {
   readonly #now: () => number;
-  /** Set once a line has begun with an event. Events that follow other text are then read too. */
+  /** Whether any line has begun with an event. Before that, events in mid-line are left as text. */
   #isXmlMode = false;
   /** The lines so far of an event whose end is still to come. */
   #event = '';

@@ -16,10 +16,10 @@ const log = createLogger('Game');
 /** Short, since the player is waiting for the game, and could play the old version. */
 const PATIENCE_MS = 3000;
 const FRESH_MS = 30_000;
-/** Short, since most attempts fail because of a connection that is back in a moment. */
+/** How long the old version is played after the installation of a new one has failed. */
 const PUT_OFF_MS = 10 * 60_000;
 
-/** Tells whether a built-in instance should be installed anew, for a version that came out since. */
+/** Tells whether a built-in instance should be installed anew because a newer version is out. */
 export class NewVersionCheck {
   /** By version, whether its files can be fetched now. */
   readonly #answers: Remembered<boolean>;

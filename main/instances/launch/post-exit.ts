@@ -42,18 +42,18 @@ export class PostExitCommands {
     this.#clock = clock;
   }
 
-  /** Resolves when the command has ended, if there is one; `begin` is called before it starts. */
+  /** Runs the instance's post-exit command to its end, if it has one. Calls `begin` just before. */
   run(instance: InstanceRecord, begin: () => void): Promise<void> {
     return this.#follow(instance.id, runLocked(instance, begin));
   }
 
-  /** Runs the command of a game that has ended while no launcher ran. */
+  /** Runs the post-exit command of a game that ended while the launcher was closed. */
   makeUp(instanceId: string, { saved, isPlayed, begin }: LeftCommand): Promise<void> {
     const run = async (): Promise<void> => {
       await saved;
       const instance = (await loadInstances()).getInstance(instanceId);
-      // If the instance is played again by now, the command runs after that game. `run` counts the
-      // minutes from zero, so that the waiting above isn't part of the command's time.
+      // If the instance is played again by now, the command runs after that game. `this.run`
+      // measures the command's time anew, without the wait for `saved`.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
@@ -92,8 +92,8 @@ export class PostExitCommands {
 }
 
 /**
- * False for a missed command that would turn the computer off again. But if there is a pre-launch
- * command, the missed one always runs: it may store the worlds that the next launch fetches.
+ * False for a missed post-exit command that would turn the computer off again. But if there is a
+ * pre-launch command, the missed one always runs: it may store worlds that the next launch fetches.
  */
 function isStillWanted(instance: InstanceRecord): boolean {
   const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);

@@ -54,11 +54,11 @@ export interface LaunchRequest {
 export interface PreparedLaunch {
   command: LaunchCommand;
   nativesDir: string;
-  /** The command's executable is a program that chooses the graphics card. */
+  /** Whether the command's executable is a program that chooses the graphics card. */
   hasGpuWrapper: boolean;
 }
 
-/** Everything between the player's wish and the command that starts the game, in order. */
+/** Prepares what the game needs, and returns the command that starts the game. */
 export async function prepareLaunch(
   request: LaunchRequest,
   tools: LaunchTools,
@@ -70,7 +70,7 @@ export async function prepareLaunch(
   await backfillClientMappings(version, signal);
   if (!instance.compatibilityMode) await waitForSkinAgent(signal);
   signal.throwIfAborted();
-  // A stopped launch doesn't wait for a runtime that is being installed: the next one uses it.
+  // A stopped launch doesn't wait for a runtime that is being installed. The next launch uses it.
   const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
   const gpuWrapper = await unlessAborted(
     prepareGpuWrapper(instance, version, javaPath, tools),

@@ -14,7 +14,7 @@ const log = createLogger('Game/Output');
 
 const VISIBLE_INTERVAL_MS = 50;
 const HIDDEN_INTERVAL_MS = 500;
-/** How fast a page can show lines. The more it was sent, the later the next lines are sent. */
+/** How fast a window can show the game's output. After many lines, the next are sent later. */
 const PAGE_LINES_PER_MS = 10;
 /** How long output is awaited after the exit: programs that the game started may keep it open. */
 const LAST_OUTPUT_MS = 1000;
@@ -100,7 +100,7 @@ export class ProcessMonitor {
       const line = withoutToken(printed, this.#options.accessToken);
       this.#options.onLine(line);
       this.#crashHint = extractCrashHint(line) ?? this.#crashHint;
-      // Drops lines from the middle of a flood, as the page itself would.
+      // If too many lines wait to be sent, drops some from the middle, as the game's console does.
       appendLogLines(this.#pendingLines, [line]);
     }
     if (this.#pendingLines.length > 0) this.#scheduleBatch();

@@ -23,7 +23,7 @@ const log = createLogger('Game/Repair');
 
 type Mode = 'install' | 'repair';
 
-/** Installs what an instance lacks. A repair also replaces what is damaged. Never fails. */
+/** Installs what an instance lacks. A repair also replaces what is damaged. Never throws. */
 export async function installOrRepairInstance(id: string, mode: Mode): Promise<GameInstallResult> {
   try {
     const result = await reinstall(id, mode);
@@ -50,7 +50,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   }
   assertNotPlaying(id);
   const force = mode === 'repair' || !isInstallComplete(instance);
-  // Only a complete installation of the pack or loader restores a version's lost description.
+  // Only a complete installation of the pack or loader restores a version's lost JSON file.
   const isLost = async () => !isDefaultInstance(instance) && !(await tryToResolve(id));
   const isForced = force || (await isLost());
   const reinstalled = await reinstallByKind(instance, { force: isForced }, getVersionCache());

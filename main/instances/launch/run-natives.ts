@@ -11,7 +11,7 @@ import { resolveNatives } from '../../gamefiles/libraries/resolve-libraries.ts';
 import { binDir } from '../records/instance-folders.ts';
 
 const PREFIX = 'natives-';
-/** How many folders are kept of earlier runs whose end the launcher missed. */
+/** How many folders of earlier runs are kept. Most are deleted anyway when their game ends. */
 const KEPT_FOLDERS = 2;
 const TIMEOUT_MS = 60_000;
 

@@ -11,7 +11,7 @@ const FRESH_MS = 300_000;
 
 export interface CheckListeners {
   onCheck?: () => void;
-  /** The runtime has damaged files and is about to be repaired. */
+  /** Called if the runtime has damaged files, before they are repaired. */
   onDamage: () => void;
 }
 

@@ -19,7 +19,7 @@ export interface StartOptions {
   accessToken?: string | undefined;
   /** The player's own command, which is given the game's command and starts it. */
   wrapperCommand?: string | undefined;
-  /** The command's executable is already a program that chooses the graphics card. */
+  /** Whether the command's executable is already a program that chooses the graphics card. */
   hasGpuWrapper?: boolean;
 }
 
@@ -32,9 +32,9 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
     cwd: command.cwd,
     env: { ...command.env, ...shellOptions?.env },
     stdio: ['ignore', 'pipe', 'pipe'],
-    // The process leads a group, which can be ended together: it may be only a script or a wrapper
-    // that starts the game. On Windows, a game without a wrapper must be detached: else the system
-    // ends it with the launcher.
+    // The process may be only a script or a wrapper that starts the game. So it leads a group of
+    // processes, which can be ended together. On Windows, a game without a wrapper must be
+    // detached: else the system ends it with the launcher.
     detached: !platformInfo.isWindows || !isWrapped,
   });
 }

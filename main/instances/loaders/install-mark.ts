@@ -20,12 +20,12 @@ const underWay = new Map<string, Promise<void>>();
 export async function isStepDone(markFile: string): Promise<boolean> {
   const made = await readMade(markFile);
   if (!made) return false;
-  // If the launcher ended while it did the step again, the old files are still put aside.
+  // Restores the old files if the launcher was closed in the middle of redoing the step.
   await bringBack(made.filter((file) => !underWay.has(file)));
   return made.every((file) => existsSync(file) || isComingBack(file));
 }
 
-/** Whether a file is only gone while it is made again: if that fails, the old one comes back. */
+/** Whether a missing file is being made again. If that fails, the old file is put back. */
 export function isComingBack(file: string): boolean {
   return underWay.has(file) && existsSync(asideOf(file));
 }
@@ -51,8 +51,8 @@ export function markStepDone(markFile: string, made: string[], details: object):
 }
 
 /**
- * Does a step, perhaps again. The files that it made before, except `kept`, are put aside. If the
- * work fails, they come back, since other instances may need them.
+ * Does `work`, a step of an installation. The files that this step made earlier, except `kept`, are
+ * put aside. If `work` fails, they come back, since other instances may need them.
  */
 export async function redoStep(
   markFile: string,

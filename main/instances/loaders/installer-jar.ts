@@ -52,7 +52,7 @@ export async function parseLoaderInstaller(
     'install_profile.json',
     'Format 2 installer missing install_profile.json',
   );
-  // A build's number doesn't tell the form: many old builds were published anew in the second one.
+  // Only `versionInfo` tells the two forms of installers apart: old builds may have either form.
   return profile.versionInfo
     ? await readCopying(jar, profile)
     : await readProcessing(jar, profile, rawLoaderVersion);
@@ -156,7 +156,7 @@ function asCarried(library: LibraryEntry): LibraryEntry {
   return { ...library, downloadable: false };
 }
 
-/** Unpacks the data's files as libraries. The returned data names them by Maven coordinate. */
+/** Unpacks the files that `data` names by path. The returned data has Maven coordinates instead. */
 async function unpackData(
   jar: InstallerJar,
   data: InstallerData,

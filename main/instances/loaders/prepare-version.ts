@@ -51,7 +51,7 @@ export async function prepareLoaderVersion(
   }
 }
 
-/** Doesn't fail: the processors may know by themselves where to get the mappings. */
+/** Never fails: if the mappings can't be added, the processors may still get them themselves. */
 async function withServerMappings(loader: VersionJson): Promise<VersionJson> {
   const cache = getVersionCache();
   try {

@@ -34,7 +34,7 @@ export async function areProcessorsDone({ jar, processors }: ResolvedVersion): P
   return !processors?.length || isStepDone(markFileOf(jar));
 }
 
-/** Waits while files of this version are made again, perhaps for another one that shares them. */
+/** Waits while processors make any of this version's files again, even for another version. */
 export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
   // Older marks don't name what was made, so this also waits for all files that the game needs.
   const needed = neededFiles(version).map((file) => file.path);
@@ -66,7 +66,7 @@ export async function runProcessorsFor(
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
   await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
-    // The files that `redoStep` has put aside don't count as shared: they are made anew.
+    // `shared`: files that other instances use too, except those that `redoStep` has put aside.
     const instances = getInstanceManager().getInstances();
     const shared = await findMade(instances.map(({ versionId }) => versionId));
     await using copies = new SharedFileCopies(shared, `${markFile}-copies`);
@@ -83,7 +83,7 @@ export async function runProcessorsFor(
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
 }
 
-/** The files that these versions' processors made. Builds for one game version share some. */
+/** Returns the files that these versions' processors made, without those that are missing now. */
 async function findMade(versions: readonly string[]): Promise<ReadonlySet<string>> {
   const marks = versions.filter(isVersionName).map(markFileOf);
   const files = await Promise.all(marks.map(readMade));
@@ -136,7 +136,7 @@ function isForClient({ sides }: InstallerProcessor): boolean {
   return !sides?.length || sides.includes('client');
 }
 
-/** Returns the libraries that the processors made. `args` also name those that they only read. */
+/** Returns the libraries that the processors made. `args` also name those that were only read. */
 function findResults(args: string[], { libraries, gameArch }: ResolvedVersion): string[] {
   // An empty URL belongs to a library that the processors make.
   const brought = libraries.filter(

@@ -12,15 +12,15 @@ const log = createLogger('Install/Loader');
 
 /** What Java is needed for, as error messages say it. */
 export interface JavaPurpose {
-  /** "could not be installed for …" */
+  /** The end of the message "Java could not be installed for …", such as "OptiFine". */
   what: string;
-  /** "not installed - cannot …" */
+  /** The end of the message "Java not installed - cannot …", such as "patch OptiFine". */
   task: string;
 }
 
 /**
- * Returns the Java executable for the programs of a version's installer. Installs or repairs its
- * runtime first, even if the game itself runs with a Java of the player's own.
+ * Returns the Java executable for the programs of a version's installer. Installs or repairs this
+ * Java runtime first, even if the game itself runs with a Java of the player's own.
  */
 export async function prepareProgramJava(
   run: Pick<InstallRun, 'signal' | 'onProgress'>,

@@ -1,7 +1,7 @@
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 
-/** Adds the server's mappings to the loader's libraries if one of its processors reads them. */
+/** Adds the server's mappings to the loader's libraries if a processor reads them. */
 export function injectServerMappings(loader: VersionJson, game: VersionJson): VersionJson {
   const mappings = game.downloads?.server_mappings;
   if (!mappings) return loader;

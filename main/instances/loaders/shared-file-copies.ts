@@ -5,7 +5,7 @@ import { realPath } from './java-program.ts';
 
 /**
  * Gives processors copies of the files that other instances use too. Processors overwrite files, so
- * a failed one would break these instances. The copies are deleted afterwards.
+ * a failed processor would break these instances. The copies are deleted afterwards.
  */
 export class SharedFileCopies {
   readonly #shared: ReadonlySet<string>;

@@ -12,7 +12,7 @@ export interface ExportedIcon {
   bytes?: Buffer;
 }
 
-/** An instance's icon as a pack carries it; undefined when it can't. */
+/** Returns an instance's icon as a pack stores it; undefined if the icon can't be stored. */
 export async function exportIcon(icon: string | undefined): Promise<ExportedIcon | undefined> {
   if (!icon) return undefined;
   if (icon.startsWith('data:') || isStoredIconUrl(icon)) {

@@ -58,7 +58,7 @@ export async function writeTarnpack(
 interface Contents {
   options: TarnpackExportOptions;
   selected: ReadonlySet<string>;
-  /** Modrinth's, by id. */
+  /** The versions that were found on Modrinth, by id. */
   versions: ReadonlyMap<string, ProjectVersion>;
 }
 
@@ -172,8 +172,8 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
 }
 
 /**
- * Returns a file's URL on Modrinth; undefined if its version has other files by now. Guesses the
- * URL of a missing version, so that malware that Modrinth has removed isn't copied into the pack.
+ * Returns a file's URL on Modrinth; undefined if its version has other files by now. The URL of a
+ * removed version is guessed: without a URL, the pack would hold the file, which may be malware.
  */
 function addressOf(
   { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,

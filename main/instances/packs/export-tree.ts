@@ -31,8 +31,8 @@ const NEVER_OFFERED = new Set([
   '.modpack',
 ]);
 /**
- * Where mods keep the player's sign-ins, and the game the keys that prove who he is. Whoever has
- * them can play in his name.
+ * Where mods store the player's sign-ins, and where the game stores the keys that prove who he is.
+ * Whoever has them can play in his name.
  */
 const SIGN_INS = [
   '_ias_accounts_do_not_send_to_anyone',
@@ -46,8 +46,8 @@ const SIGN_INS = [
   'liquidbounce/accounts.json',
 ];
 /**
- * The player's own, in lower case: worlds and copies of them, pictures and recordings, and what
- * mods store about the servers that he plays on.
+ * The player's own folders, in lower case: worlds and copies of them, pictures and recordings, and
+ * what mods store about the servers that he plays on.
  */
 const NOT_CHOSEN_AT_FIRST = new Set([
   'saves',
@@ -120,7 +120,7 @@ interface OfferedFolder {
   isLink: boolean;
 }
 
-/** Only folders: files beside them, such as "options.txt", are about this player and computer. */
+/** Returns the folders that a pack can hold. Files beside them ("options.txt") are personal. */
 export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
   const instance = await realPlace(directory);
@@ -132,7 +132,7 @@ export async function offeredFolders(directory: string): Promise<OfferedFolder[]
       const folder = path.join(directory, name);
       if (!(await statusOf(folder))?.isDirectory()) return [];
       const isLink = entry.isSymbolicLink();
-      // The link leads to a folder that holds the instance itself, such as a whole drive.
+      // Leaves out a link to a folder that holds the instance itself, such as a whole drive.
       if (isLink && isInsidePath(instance, await realPlace(folder))) return [];
       return [{ name, isLink }];
     });
@@ -172,7 +172,7 @@ export function isJunk(name: string): boolean {
   return JUNK.has(name.toLowerCase()) || name.toLowerCase().endsWith('.log');
 }
 
-/** Tells which names in a folder are sign-ins, also where the folder is a link. */
+/** Returns a function that tells if an entry of `folder` holds sign-ins. `folder` may be a link. */
 export async function signInsOf(
   directory: string,
   folder: string,
@@ -182,7 +182,7 @@ export async function signInsOf(
   return (name) => isSignIn(`${folder}/${name}`) || isSignIn(`${place}/${name}`);
 }
 
-/** Finds a sign-in anywhere in a path, since a link may lead to a whole game folder. */
+/** Looks at every level of the path: a linked folder may hold a whole game folder. */
 function isSignIn(place: string): boolean {
   const names = `/${toForwardSlashes(place).toLowerCase()}/`;
   return SIGN_INS.some((signIn) => names.includes(`/${signIn}/`));

@@ -31,8 +31,8 @@ import { placePack } from './place-pack.ts';
 import { openTarnpack } from './tarnpack.ts';
 
 /**
- * Makes an instance of a modpack, or brings one to another version of its pack. All is fetched and
- * unpacked beside the instance first, so that it stays as it was when something fails.
+ * Installs a modpack as a new instance, or updates an existing instance to another version of its
+ * pack. The files go to a separate folder first, so a failed download changes no instance.
  */
 export async function installModpack(run: InstallRun, wanted: ModpackInstallRequest) {
   const isUpdate = wanted.mode === 'update';
@@ -142,7 +142,7 @@ async function installWith(
   });
 }
 
-/** First lists files that the player has added by hand, so that the pack doesn't replace them. */
+/** First adds the player's new files to the manifest. Otherwise the pack could replace them. */
 async function openInstance(
   { instanceId, instanceDir }: InstallRun,
   { source }: ModpackInstallRequest,

@@ -23,7 +23,7 @@ import type { ModpackRegistration } from '../records/import-instance.ts';
 /** Shared by all modules that install modpacks. */
 export const log = createLogger('Install/Modpack');
 
-/** A pack file that was read, whatever its format. */
+/** A modpack as read from its archive, whatever the format. */
 export interface Modpack extends Pick<
   ModpackRegistration,
   'minecraftVersion' | 'memoryMax' | 'modLoaders' | 'settings'
@@ -38,7 +38,7 @@ export interface Modpack extends Pick<
   gameType: GameType;
   /** Undefined for the plain game. */
   loaderVersion: string | undefined;
-  /** Folders in the archive whose content belongs into the instance; later ones win. */
+  /** Folders in the archive whose files are copied into the instance; later folders win. */
   overrideFolders: string[];
   /** Returns the files to download. Fails if a platform that must describe them can't be asked. */
   collectFiles(tools: CollectTools): Promise<CollectedFiles>;
@@ -75,7 +75,7 @@ export interface PackFile extends PackFileState {
   contentType: ContentType;
   /** Tried in this order. Empty if the platform offers the file only on its own web pages. */
   urls: string[];
-  /** The error, if a platform that may have a download address couldn't be asked for it. */
+  /** The error, if asking a platform for a download address failed. */
   failure?: unknown;
   hashes: FileHashes;
   /** 0 when unknown. */
@@ -87,7 +87,7 @@ export interface PackFile extends PackFileState {
   versionId: string;
   /** The project that the pack names for the file. It may be wrong. */
   namedProjectId?: string | undefined;
-  /** For a file that its platform no longer knows: the manifest's entry of the instance's copy. */
+  /** The installed copy's entry in the content manifest, if the platform no longer has the file. */
   placed?: ContentItem;
   /** The platform's data about the file, if it could be fetched. */
   version?: ProjectVersion | undefined;

@@ -130,7 +130,7 @@ function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 
-/** Adds the file's name, since the mod's page offers a newer file first, which is the wrong one. */
+/** Adds the file's name: the player needs this very file, not the newest on the mod's page. */
 function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
   const filename = nameIn(file.path);
@@ -157,7 +157,7 @@ export async function isReplaced(file: PackFile, place: string): Promise<boolean
   return !(await task.existingFileMatchesHash({ sizeGate: false }));
 }
 
-/** Adds each file's project, if it is known: it has the name and the picture to show. */
+/** Adds each file's project, if it is known: the project has the name and the picture to show. */
 async function withProjects(files: PackFile[], platforms: ContentPlatforms): Promise<PackFile[]> {
   const nameless = files.filter(({ project, projectId }) => !project && projectId);
   const projectOf = await lookUpProjects(nameless, platforms);

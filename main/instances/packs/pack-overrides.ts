@@ -11,15 +11,15 @@ import type { PackedInstance } from './packed-instance.ts';
 export interface Override {
   /** As the pack has it, relative to the instance folder. */
   filePath: string;
-  /** As the instance has it, where the player may have turned it on or off. */
+  /** Differs from `filePath` if the player has turned the file on or off in the instance. */
   place: string;
   /** Whether the instance had no file there. */
   isNew: boolean;
 }
 
 /**
- * Unpacks the files in the archive that are copied into the instance. `folder` has the instance's
- * layout. Returns all that belong to the pack, including existing settings that aren't replaced.
+ * Unpacks the archive's files for the instance into `folder`, which has the instance's layout.
+ * Returns all that belong to the pack, including existing settings that aren't replaced.
  */
 export async function unpackOverrides(
   packFile: string,
@@ -28,7 +28,7 @@ export async function unpackOverrides(
   { folder, isRepair, signal }: { folder: string; isRepair: boolean; signal: AbortSignal },
 ): Promise<Override[]> {
   const entries = await listZipEntries(packFile);
-  /** By path in the instance; later folders win. */
+  /** The archive's entry for each path in the instance. Later folders win. */
   const winners = new Map<string, string>();
   for (const overrides of overrideFolders) {
     const start = `${toForwardSlashes(overrides).replace(/\/$/, '')}/`;
@@ -50,7 +50,7 @@ export async function unpackOverrides(
     const place = placeOf(filePath);
     const stays = instance.isPlayers(place) || (isRepair && instance.hasSettings(place));
     if (!stays) places.set(entry, place);
-    // The pack's own file may be listed as the player's, if an installation broke off.
+    // After an interrupted installation, the manifest may count a file of the pack as the player's.
     const isOwn =
       !instance.isPlayersContent(filePath) ||
       instance.isFound(filePath, { sha1: await sha1ZipEntry(packFile, entry) });

@@ -20,7 +20,7 @@ import {
 } from '../records/loader-version.ts';
 import type { Modpack } from './modpack.ts';
 
-/** The game with the loader that a pack is made for. Its files aren't downloaded yet. */
+/** The game with the loader that a pack is made for. The game's files aren't downloaded yet. */
 export async function resolvePackVersion(
   run: InstallRun,
   { gameType, minecraftVersion, loaderVersion }: Modpack,
@@ -56,7 +56,7 @@ async function fetchProfile(gameType: string, game: string, loader: string): Pro
   }
 }
 
-/** For a build that is no longer listed, returns the version that its installer has made here before. */
+/** If the loader's build is no longer offered, returns the version from an earlier installation. */
 async function resolveLoader(run: InstallRun, loader: LoaderChoice): Promise<ResolvedVersion> {
   const versions = getVersionCache();
   let installer: LoaderInstallerInfo;

@@ -19,19 +19,19 @@ import type { ProjectRef } from '../../content/platforms/project-lookup.ts';
 import type { LostFile, Modpack, PackFile } from './modpack.ts';
 
 const WRITTEN_BY_GAME = [...OPTION_FILES, ...SERVER_FILES];
-/** A shader's settings are a text file beside it that has its name. */
+/** A shader's settings are in a text file beside the shader, with the same name. */
 const SHADER_SETTINGS = /^shaderpacks\/[^/]+\.txt$/i;
 
 /** A file of the pack's old version, in its present state. */
 type PlacedFile = Pick<ContentItem, 'filePath' | 'enabled' | 'packEnabled'> & Partial<ProjectRef>;
 
 /**
- * An instance that gets a version of a pack: what the pack's old version left there, and what is
- * the player's own. A new instance has neither.
+ * An instance in which a pack is installed or updated. Knows which files there come from the pack's
+ * old version, and which are the player's own.
  */
 export class PackedInstance {
   readonly folder: string;
-  /** By path of a file that the player has from elsewhere: its project on the pack's platform. */
+  /** The projects on the pack's platform to which the player's own files belong, by path. */
   readonly projectOf: ReadonlyMap<string, ProjectRef>;
   /** The pack's old version. */
   readonly versionId: string | undefined;
@@ -42,13 +42,13 @@ export class PackedInstance {
   readonly playersChoice: readonly ContentItem[];
   /** Files that were copied into the instance from the old version's archive. */
   readonly oldOverrides: readonly string[];
-  /** The names of `playersChoice`: paths and projects, since a new version may have a new path. */
+  /** The paths and projects of `playersChoice`: a mod's new version may have another path. */
   readonly #players: ReadonlySet<string>;
-  /** The names of the player's files that can replace a pack's file that can't be downloaded. */
+  /** Paths and projects of the player's files that can replace a file that can't be downloaded. */
   readonly #standIns: ReadonlySet<string>;
-  /** The paths of the spare files that the player keeps beside the pack's. */
+  /** Paths of mods in folders like "mods/old", and of the player's spare copies of pack files. */
   readonly #spares: ReadonlySet<string>;
-  /** By name, whether the player has turned a file on or off. Undefined where files of one name differ. */
+  /** Whether the player wants a file on, by its path or project. Undefined if that is unknown. */
   readonly #switched: ReadonlyMap<string, boolean | undefined>;
 
   constructor(
@@ -65,7 +65,7 @@ export class PackedInstance {
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
-    // The manifest lists some of the pack's own files as the player's: they were found on the disk.
+    // In the manifest, files from the pack's archive may count as the player's. Here they don't.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     const isAside = (item: ContentItem) => isKeptAside(game, item);
     const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
@@ -81,7 +81,7 @@ export class PackedInstance {
     const isSpare = (item: ContentItem) =>
       isAside(item) || (!isModInUse(item) && allNamesOf(item).some((name) => ofPack.has(name)));
     const spares = this.playersItems.filter(isSpare);
-    // The pack may replace what it has itself brought into a folder such as "mods/old".
+    // A spare file that came with the pack isn't protected: the new version may replace it.
     const kept = spares.filter((item) => !isOfPack(item));
     this.#spares = new Set(kept.map(({ filePath }) => pathKey(filePath)));
     this.playersChoice = this.playersItems.filter((item) => !spares.includes(item));
@@ -94,14 +94,14 @@ export class PackedInstance {
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
     const placed = [...this.packItems, ...this.#placedOverrides()];
-    // The last entry of a name counts: files that are there overrule those of `awayFromModpack`.
+    // Later entries win: existing files count more than the missing ones in `awayFromModpack`.
     const choices = [awayFromModpack, placed].flatMap((files) => this.#choicesIn(files));
     this.#switched = new Map([...found, ...choices]);
   }
 
   /**
-   * Whether a pack must leave a path alone: the player's content, all worlds that are there, and
-   * files that by now hold his own key bindings, servers or maps.
+   * Whether a pack must leave a path alone. This protects the player's content, existing worlds,
+   * and files that already hold his key bindings, servers or maps.
    */
   isPlayers(filePath: string): boolean {
     if (this.#isWrittenByGame(filePath)) return this.hasSettings(filePath);
@@ -121,8 +121,8 @@ export class PackedInstance {
   }
 
   /**
-   * Returns a pack's files without those of which the player has his own version. Files that he
-   * deleted come back, as the preview of an update says: the pack may need them by now.
+   * Returns a pack's files, except where the player has his own version. Files that he has deleted
+   * are returned too: the pack may need them by now.
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.filter((file) => {
@@ -133,7 +133,7 @@ export class PackedInstance {
     });
   }
 
-  /** Where a file of the pack goes: on or off as the player has chosen, else as the pack says. */
+  /** Returns the file's path, with ".disabled" if it is off: the player decides, else the pack. */
   placeOf({ path: filePath, enabled, ...ref }: PackFileState & Partial<ProjectRef>): string {
     if (this.#switched.size === 0) return pathWhen(enabled, filePath);
     const choices = this.#switchNamesOf(filePath, ref).map((name) => this.#switched.get(name));
@@ -161,7 +161,7 @@ export class PackedInstance {
     );
   }
 
-  /** Returns the old version's item of a lost file, if the instance still has the file. */
+  /** Returns the instance's copy of a file that its platform no longer knows, if there is one. */
   findLost({ source, versionId }: LostFile): ContentItem | undefined {
     return this.packItems.find(
       (item) => item.source === source && item.versionId === versionId && this.find(item.filePath),
@@ -176,7 +176,7 @@ export class PackedInstance {
     path: filePath,
   }: Partial<LostFile & PackFile>): boolean {
     if (projectId && this.#standIns.has(`${source}:${projectId}`)) return true;
-    // A file from elsewhere can only be recognised by its name.
+    // If the player has his copy from another website, only its name shows what it is.
     return this.playersChoice.some(
       (item) =>
         item.name.toLowerCase() === name?.toLowerCase() ||
@@ -193,7 +193,7 @@ export class PackedInstance {
   #isWrittenByGame(filePath: string): boolean {
     const [start = '', ...rest] = filePath.split('/');
     if (rest.length === 0) return WRITTEN_BY_GAME.some((name) => this.#isSame(start, name));
-    // Only names are compared, which needs no disk: a pack may have thousands of files in folders.
+    // `#isSame` would read from the disk, which is slow if a pack has thousands of files.
     return MAP_FOLDERS.some((folder) => isSamePath(start, folder));
   }
 
@@ -211,7 +211,7 @@ export class PackedInstance {
     });
   }
 
-  /** Returns `enabled` by name where it is not `packEnabled`: then the player has chosen it. */
+  /** Returns the player's choice for each name: `enabled`, if it differs from `packEnabled`. */
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
@@ -226,8 +226,8 @@ export class PackedInstance {
   }
 
   /**
-   * Returns a file's names, the surest first: its project and file name together, without version
-   * digits. Another project may have a file of that name, and one project several files.
+   * Returns the keys of a file, the surest first: its project together with the file name without
+   * version digits. The project alone isn't enough, since it may have several files.
    */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);
@@ -239,10 +239,7 @@ export class PackedInstance {
     return [...this.#keysOf(filePath), projectId ? `${source}:${projectId}` : []].flat();
   }
 
-  /**
-   * The path and its file's identity: several paths can lead to one file. Finding that asks the disk,
-   * which takes its time where a pack has thousands of files.
-   */
+  /** Returns the path's key and the id of its file, since several paths can lead to one file. */
   #keysOf(filePath: string): string[] {
     const identityAt = (place: string) => identityOf(path.join(this.folder, place));
     const identity = identityAt(filePath) ?? identityAt(switchedPath(filePath)) ?? [];

@@ -29,7 +29,7 @@ import { isReplaced } from './pack-downloads.ts';
 import { unpackOverrides, type Override } from './pack-overrides.ts';
 import { PackedInstance } from './packed-instance.ts';
 
-/** A version of a pack of which everything is on this machine. */
+/** A version of a pack whose files are all downloaded. */
 export interface PreparedPack {
   packFile: string;
   pack: Modpack;
@@ -43,8 +43,8 @@ export interface PreparedPack {
 }
 
 /**
- * Puts a prepared pack into its instance. Until the change begins, the instance stays as it was;
- * then only the disk can make this fail.
+ * Puts a prepared pack into its instance. Until `beginChange`, the instance stays as it was. After
+ * that, only the disk can make this fail.
  */
 export function placePack(
   run: InstallRun,
@@ -88,7 +88,7 @@ export function placePack(
     }
     const content: ContentItem[] = [];
     for (const [i, filePath] of places.entries()) {
-      // If another file lies there, it is listed when the manifest is next compared with the disk.
+      // If another file of the pack lies there, this entry would describe the wrong file.
       if (await isReplaced(files[i]!, path.join(prepared.folder, filePath))) continue;
       content.push(describePackFile(files[i]!, { filePath, now }));
     }
@@ -170,7 +170,7 @@ function whilePlacing(
   };
 }
 
-/** A file that stays may have to be switched on or off. */
+/** Renames a file that the instance already has, if it must be switched on or off. */
 async function switchTo(place: string, instance: PackedInstance): Promise<void> {
   const { folder } = instance;
   const before = instance.find(place);

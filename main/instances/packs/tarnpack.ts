@@ -43,8 +43,8 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 
 /**
  * The project that a pack names for a file counts only if the platform has a file with this hash
- * there. Then the download must also match the platform's other hashes. The pack's own addresses
- * are tried first, then the platform's, since the file may have moved.
+ * in that project. Then the download must also match the platform's other hashes. The pack's own
+ * addresses are tried first, then the platform's, since the file may have moved.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;

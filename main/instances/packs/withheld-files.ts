@@ -8,7 +8,7 @@ import { findSources } from './find-sources.ts';
 import { labelOf, log } from './modpack.ts';
 import { openTarnpack } from './tarnpack.ts';
 
-/** Short: the pack is written, and the player waits to hear that. */
+/** How long the player waits for the list of withheld files after the pack is written. */
 const PATIENCE_MS = 10_000;
 
 /**

@@ -10,7 +10,7 @@ const VERSION = 2;
 
 const TYPES: readonly unknown[] = ['singleplayer', 'multiplayer', 'realms'];
 
-/** The lists by account. */
+/** The recently played worlds and servers of each account. */
 export type QuickplayLists = Map<string, QuickplayEntry[]>;
 
 type StoredEntry = Omit<QuickplayEntry, 'type' | 'pinned'>;

@@ -149,7 +149,7 @@ export class QuickplayManager {
     return { quickPlayPath: await beginQuickplayRun(runsDir, run, this.#clock.now()) };
   }
 
-  /** Adds to the lists what games have noted. `accountKey` is for runs that name no account. */
+  /** Adds what games have noted as played. Runs without an account count for `accountKey`. */
   async processCompletedQuickplayRuns(accountKey: string): Promise<void> {
     this.initialize();
     const { runsDir, isPlaying } = this.#options;
@@ -237,7 +237,7 @@ function withinLimit(entries: QuickplayEntry[]): QuickplayEntry[] {
   return entries.filter((entry) => entry.pinned || kept.includes(entry));
 }
 
-/** Reads the lists and takes over what was played while the launcher was away. */
+/** Reads the lists, and adds what was played while the launcher was closed. */
 export function startQuickplay(): void {
   const quickplay = getQuickplayManager();
   quickplay.initialize();
@@ -251,7 +251,7 @@ export async function readQuickplayResults(): Promise<void> {
   await quickplay.forgetGone(accountKey);
 }
 
-/** Worlds aren't gone while their drive is away, nor where a command fetches them before each game. */
+/** A missing world isn't gone if its drive may be away or a command may fetch it before a game. */
 export async function isGone(instanceId: string, world?: string): Promise<boolean> {
   const instances = getInstanceManager().getInstances();
   const instance = instances.find(({ id }) => id === instanceId);

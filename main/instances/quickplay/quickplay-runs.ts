@@ -18,14 +18,14 @@ interface QuickplayRunMarker {
   configId: string;
   epochLastPlayedTimeMs: number;
   quickPlayFileId: string;
-  /** Whose game it is: the player may have switched the account by its end. */
+  /** The account that started the game. The player may have switched accounts since. */
   accountKey?: string;
   server?: UnlistedServer;
 }
 
 /**
- * A server to which the launcher leads the game, and which isn't in the game's own list. The game notes
- * all such servers under one name.
+ * A server that the game joins when it starts, and that isn't in the game's own list of servers.
+ * The game notes the same name for all such servers, so the launcher notes the right one.
  */
 export interface UnlistedServer {
   address: string;
@@ -69,8 +69,8 @@ export async function beginQuickplayRun(
 }
 
 /**
- * Passes what games have noted to `onRun`, and deletes their files. A marker whose game noted
- * nothing is deleted too, unless that game still runs.
+ * Passes the world or server that each game has noted to `onRun`, then deletes the note and its
+ * marker. A marker without a note is deleted too, unless its game still runs.
  */
 export async function collectQuickplayRuns(
   folder: string,

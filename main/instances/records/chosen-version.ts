@@ -12,7 +12,7 @@ import {
   resolveLoaderInstaller,
 } from './loader-version.ts';
 
-/** A version from a picker, looked up: what an instance's record says of it, and how it is installed. */
+/** A version that the player picked: its fields for an instance's record, and how to install it. */
 export interface ChosenVersion {
   fields: Pick<
     InstanceRecord,

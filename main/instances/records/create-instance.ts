@@ -78,7 +78,7 @@ export async function changeInstanceVersion(
   return record;
 }
 
-/** Whether a version list has this version. If not, the caller adds it to the player's clients. */
+/** Whether the player can pick a version from a list. If not, it is offered as a custom client. */
 function isListed({ gameType, loaderVersion }: InstanceRecord): boolean {
   // A Forge client from another launcher has no loader version, and no list offers it.
   return isInstallerLoader(gameType) ? loaderVersion !== undefined : hasVersionSource(gameType);

@@ -11,7 +11,7 @@ const log = createLogger('Instances/Java');
 
 const JAVA = platformInfo.isWindows ? 'javaw.exe' : 'java';
 
-/** Where Java lies in a chosen folder: that of an installation, its "bin", or a bundle of macOS. */
+/** The paths to try if the player chose Java's folder, its "bin" folder, or a macOS bundle. */
 const PLACES = [path.join('bin', JAVA), JAVA, path.join('Contents', 'Home', 'bin', JAVA)];
 
 /** The Java executable that the player chose for an instance, whether it exists or not. */
@@ -24,8 +24,8 @@ export function customJavaPath({ javaPath }: Pick<InstanceRecord, 'javaPath'>): 
 }
 
 /**
- * Returns the Java that the player chose, unless it is too old: then he chose it for an older game
- * version. It is accepted if its version is unknown, or if the game needs only Java 8.
+ * Returns the Java that the player chose, or undefined if it is too old for the game. A Java of
+ * unknown version is accepted, and so is any Java if the game needs only Java 8.
  */
 export function customJavaFor(
   instance: Pick<InstanceRecord, 'javaPath'>,
@@ -49,7 +49,7 @@ function majorVersionOf(executable: string): number | null {
     const [, version = ''] = /^JAVA_VERSION="?([^"\s]+)/m.exec(release) ?? [];
     return javaMajorFromVersionName(version);
   } catch {
-    // Not every Java has this file.
+    // Not every Java has a `release` file.
     return null;
   }
 }

@@ -88,14 +88,11 @@ async function copyFiles(
   if (include.mods) await copyPackFiles(source, folder);
 }
 
-/**
- * Copies the modpack's files outside of the groups' folders. Other files there aren't copied, such
- * as maps of worlds, and data that mods can make again.
- */
+/** Copies the modpack's files that lie outside the folders in `DUPLICATE_GROUPS`. */
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
   const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
-  // Map folders hold settings of the pack, too, which are copied here.
+  // The pack may have settings in the map folders. They are copied even without the worlds.
   const groups = Object.values(DUPLICATE_GROUPS)
     .flat()
     .filter((entry) => !MAP_FOLDERS.includes(entry));

@@ -2,8 +2,8 @@ import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 
 /**
- * Whether the instance's version is completely installed. A built-in instance plays a new version
- * after each release: `versionId` says which one is meant. Without it, any installed one counts.
+ * Whether the instance's version is completely installed. A built-in instance changes its version
+ * with each release: `versionId` is the one to look for. Without it, any installed version counts.
  */
 export function isInstallComplete(record: InstanceRecord, versionId?: string): boolean {
   if (!isDefaultInstance(record)) return record.installComplete !== false;

@@ -69,7 +69,7 @@ export class InstanceList {
     }
   }
 
-  /** Reserves a free id for a new instance, until it is released. */
+  /** Reserves a free id for a new instance, until the id is released. */
   allocateId(name: unknown): string {
     const id = uniqueInstanceId(this.#takenIds(), typeof name === 'string' ? name : '');
     this.#handedOut.add(id);

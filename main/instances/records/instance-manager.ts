@@ -57,7 +57,7 @@ import {
 } from './repair-version.ts';
 import { repairStoredRecords } from './stored-records.ts';
 
-/** Fields of a built-in instance that can't be changed: they are the same in every library. */
+/** Fields that `updateInstance` never changes in a built-in instance. */
 const FIXED_FOR_DEFAULTS = [
   'name',
   'icon',
@@ -201,7 +201,7 @@ export class InstanceManager {
 
   /** Called when an instance's game has ended. */
   recordSession(id: string, start: Date, seconds: number): void {
-    // Another computer may have added play time to the file, which must not be lost.
+    // Another computer may have added play time to the file. That time must not be lost.
     this.#list.takeOverOthersChanges();
     const record = this.#list.get(id);
     if (!record || seconds * 1000 > LONGEST_SESSION_MS) return;

@@ -29,7 +29,7 @@ export interface InstancesFile {
 }
 
 interface StoredFile {
-  /** Missing in the files of earlier launchers, which count as format 1. */
+  /** Missing in the files of earlier launchers. Such files count as format 1. */
   format?: unknown;
   instances: unknown[];
 }

@@ -126,7 +126,7 @@ async function gameArchOf(
   record: InstanceRecord,
   version: ResolvedVersion,
 ): Promise<string | undefined> {
-  // Only a Mac needs this. Elsewhere it is skipped: a Java on a missing drive can block all pages.
+  // Only Macs need this. Looking for a Java on a missing drive can block the whole launcher.
   const executable = platformInfo.isMacOS && customJavaFor(record, version);
   return executable ? javaArchitecture(executable) : undefined;
 }

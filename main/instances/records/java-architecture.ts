@@ -9,7 +9,7 @@ const FAT = new Map([
 ]);
 const FAT_START = 8;
 
-/** The architectures found so far, by path. One counts only while its file is unchanged. */
+/** The architectures found so far, by path. Each is used only while its file is unchanged. */
 const known = new Map<string, { mtimeMs: number; arch: string | undefined }>();
 
 /** Returns for which processor a Mac's Java is built: "arm64", "x64", or undefined if unknown. */
@@ -41,7 +41,7 @@ export function machOArchitecture(header: Buffer): string | undefined {
   }
 }
 
-/** The system prefers the part for its own processor, which on the newer machines is arm64. */
+/** A universal program has a part for each architecture. Newer Macs run the one for arm64. */
 function universalArchitecture(header: Buffer, entryBytes: number): string | undefined {
   const found: (string | undefined)[] = [];
   const count = header.readUInt32BE(4);

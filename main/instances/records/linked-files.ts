@@ -18,7 +18,7 @@ export class LinkedFilesError extends VersionManagerError {
   }
 }
 
-/** How long to wait for a drive to wake up. If it doesn't answer, the instance can be deleted. */
+/** How long to search another instance for links. After that, only the links found so far count. */
 const PATIENCE_MS = 10_000;
 
 /**
@@ -45,7 +45,7 @@ export async function assertNotLinked(id: string, { list, storage }: InstanceToo
 
 /** Adds to `places` the instance's real folder, and the targets of links in it and in "saves". */
 async function findPlaces(instance: string, places: string[]): Promise<void> {
-  // A relative link starts from where its folder really lies.
+  // `instance` may itself be a link. Relative links in it are resolved from the real folder.
   const real = await realPlace(instance);
   places.push(real);
   for (const folder of [real, path.join(real, 'saves')]) {

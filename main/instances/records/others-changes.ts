@@ -15,9 +15,9 @@ interface States {
 }
 
 /**
- * Returns `ours` with the fields that others have changed in the file; without any, `ours` itself.
- * If both have changed a field, ours stays. An instance that the file lacks is removed if it is
- * unchanged here, its folder is gone, and it isn't built in. Otherwise it is written there again.
+ * Returns `ours` with what others have changed in the file, or `ours` itself if nothing changed.
+ * If both changed a field, ours counts. An instance that is gone from the file is removed. But if
+ * it was changed here, still has its folder, or is built in, it is put back into the file.
  */
 export function takeOverChanges(
   { known, ours, theirs }: States,
@@ -39,7 +39,7 @@ export function takeOverChanges(
   const kept = ours
     .filter((record) => !isRemoved(record))
     .map((record) => withChanges(record, before.get(record.id), there.get(record.id)));
-  // Instances that were deleted here are still in `known`, so they aren't added again.
+  // Instances that were deleted here are still in `before`, so they aren't added again.
   const added = theirs.filter(({ id }) => !before.has(id) && !here.has(id));
   const next = [...kept, ...added];
   const isSame = next.length === ours.length && next.every((record, i) => record === ours[i]);

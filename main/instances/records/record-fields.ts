@@ -23,7 +23,7 @@ const TEXTS: Fields = [
   'postExitCommand',
 ];
 
-/** Checks for the values of fields. A value that fails its check is dropped. */
+/** How the values of fields are checked. A value that fails its check is dropped. */
 const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
   [TEXTS, isText],
   [['memoryMax'], Number.isFinite],
@@ -34,8 +34,8 @@ const FITTING: readonly [Fields, (value: unknown) => boolean][] = [
 ];
 
 /**
- * Returns the record without broken values: one of them would keep pages from showing any instance.
- * Fields that can't be missing get a substitute.
+ * Returns the record without broken values. A single broken value would keep pages from showing any
+ * instance. Fields that can't be missing get a substitute.
  */
 export function readRecordFields(stored: InstanceRecord): InstanceRecord {
   const record: Partial<InstanceRecord> = withoutEmptyFields(stored);

@@ -9,7 +9,7 @@ import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
 import { modpackFile } from './instance-folders.ts';
 
-/** How long to wait for a platform: until the installation begins, the player can't cancel. */
+/** How long to wait for a platform's answer. Short, since the player can't cancel this wait. */
 const PATIENCE_MS = 5000;
 
 /** Goes on with an import that failed, from the copy of the pack that was kept for it. */
@@ -51,7 +51,7 @@ export async function isPackGone({ source, versionId }: PlatformPack): Promise<b
   return Promise.race([asking, sleep(PATIENCE_MS, false, { ref: false })]);
 }
 
-/** Installs the version of the pack that the instance has. */
+/** Installs the instance's modpack again, in the same version. */
 export function reinstallModpack(
   record: InstanceRecord,
   { source, projectId, versionId }: PlatformPack,

@@ -15,7 +15,7 @@ import { isFromPlatform, isPackGone, reinstallModpack, resumeImport } from './re
 
 /**
  * Installs an instance again from its modpack, or with the installer of its loader or OptiFine.
- * Returns undefined if it needs neither: its version's description is then enough to install it.
+ * Returns undefined if the description of its version is enough to install the instance.
  */
 export async function reinstallByKind(
   record: InstanceRecord,
@@ -35,7 +35,7 @@ export async function reinstallByKind(
   if (gameType !== 'optifine' && !isInstallerLoader(gameType)) return undefined;
   if (!loaderVersion) {
     const stored = await versions.readStoredVersion(versionId);
-    // A client of the player's own comes from no installer: its folder holds what it needs.
+    // A client that the player added has no installer: it is installed from its stored version.
     const isOwnClient = stored && !stored.processors?.length;
     if (!force || isOwnClient) return undefined;
     throw new Error('instance is missing loader version');

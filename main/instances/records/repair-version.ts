@@ -43,7 +43,7 @@ export async function repairVersionManifest(
 
 /**
  * Returns the version to install for an instance. Fetches its description if the stored one is
- * missing or broken. Fails if it can't be fetched, such as one that a loader's installer makes.
+ * missing or broken. Fails if only a loader's installer can make the description.
  */
 export async function findVersionToInstall(
   id: string,
@@ -109,7 +109,7 @@ async function fetchAgain({ versionId }: InstanceRecord, { versions }: InstanceT
 
 /**
  * Whether a loader version that the player added himself can be used, perhaps after fetching its
- * game version again. It is then kept: it may hold more than the loader's own description.
+ * game version again. If so, it isn't replaced by the loader's official version.
  */
 async function isOwnVersionSound(
   { versionId, gameType }: InstanceRecord,

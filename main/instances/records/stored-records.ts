@@ -106,7 +106,7 @@ async function reconcileCustomGameTypes({ list, versions }: Services): Promise<v
     const version = await versions.readStoredVersion(versionId);
     if (!version) return undefined;
     const known = await (gameVersions ??= storedGameVersions(versions));
-    // A game version that the player copied under another name counts as his own client.
+    // A game version that the player has copied under another name counts as a custom client.
     const isPlain = version.id === versionId && isPlainVanilla(version, known);
     if (isPlain && !isVersionManaged(versionId)) {
       markVersionManaged(versionId);
@@ -140,7 +140,7 @@ function findLoadersBelowOptifine({ list, versions }: Services): Promise<void> {
 
 /**
  * If the player had added a loader version himself, earlier launchers stored its name as the game
- * version, and no mods were found for it.
+ * version. As no mod is made for a game version of that name, searches for mods found nothing.
  */
 function findGamesBelowLoaders({ list, versions }: Services): Promise<void> {
   return correctEach(list, async ({ gameType, versionId, minecraftVersion }) => {

@@ -27,7 +27,7 @@ export function shareRedacted(text: string, label: string): Promise<ShareLogResu
   return shareLogText(truncateLogForSharing(redacted), label);
 }
 
-/** Keeps the end of a text that is longer than the paste service takes. */
+/** Keeps only the end of a text that is longer than the paste service accepts. */
 export function truncateLogForSharing(text: string): string {
   const lines = text.split('\n');
   const isTooLong = lines.length > MAX_LINES;

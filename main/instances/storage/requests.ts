@@ -27,7 +27,7 @@ import { SizeComputation, type MeasuredItem } from './size-computation.ts';
 
 const log = createLogger('Storage');
 
-/** Their content can be fetched again. OptiFine's installers can't, so they aren't listed here. */
+/** Folders whose content can be fetched again. This leaves out OptiFine's installers. */
 const CACHE_DIRS = [
   CACHE_DIR,
   REMOTE_IMAGE_CACHE_DIR,

@@ -1,7 +1,7 @@
 import type { SharedFolder } from '../../../bridge/records/storage.ts';
 import { ASSETS_DIR, LIBRARIES_DIR, RUNTIME_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 
-/** The folders that all instances share; those that custom instances need can't be emptied. */
+/** The folders that all instances share. If `isNeeded`, only the Java runtimes can be deleted. */
 export function listSharedFolders({ isNeeded }: { isNeeded: boolean }): SharedFolder[] {
   const removable = !isNeeded;
   return [

@@ -85,8 +85,8 @@ export function browserCandidates(platform: PlatformName, env: NodeJS.ProcessEnv
 }
 
 /**
- * The folder for a browser's profile. Snap's and Flatpak's browsers can't write into hidden folders,
- * only into one that belongs to them.
+ * The folder for a browser's profile. Snap's and Flatpak's browsers can't write into the launcher's
+ * hidden folder, so their profile lies in a folder of their own.
  */
 export function profileFolderFor(browser: string, wanted: string): string {
   if (isSnap(browser)) return path.join(homedir(), 'snap', 'chromium', 'common', 'tarnwick');

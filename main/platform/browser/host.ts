@@ -16,7 +16,7 @@ import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** The empty first window stops loading after this time. At 30 s, it would show an error. */
+/** How long the first window may go on loading while its page isn't ready yet. */
 const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
 /** If an old browser still uses the profile, a new one ends at once, and is started again. */
@@ -57,7 +57,7 @@ export class BrowserHost {
   #isUnseenRun = false;
   #isClosed = false;
   readonly #started = Promise.withResolvers<void>();
-  /** Pages open one after another, so that a new window is known to be the awaited one. */
+  /** Only one page opens at a time. Otherwise, its window could be taken for another page's. */
   #turn: Promise<unknown> = Promise.resolve();
   #awaited: { isFirst: boolean; opened: (target: PageTarget) => void } | undefined;
   /** The empty window that `startEarly` opens. */
@@ -120,7 +120,7 @@ export class BrowserHost {
     }
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
     if (this.#isEndingForGood) throw new BrowserGoneError(`${method}: the program is ending`);
-    // A browser for this question alone. It has its own profile, since windows may open meanwhile.
+    // Starts a browser for this request alone, with its own profile: two browsers can't share one.
     const browser = this.#spawn(undefined, { isUnseen: true });
     try {
       return await browser.connection.send<T>(method);
@@ -205,7 +205,7 @@ export class BrowserHost {
     }
   }
 
-  /** Calls `take` with the new window at once, before the browser can report that it was closed. */
+  /** Passes the new window to `take` at once, since the user may close the window right after. */
   #awaitTarget<T>({ isFirst }: { isFirst: boolean }, take: (target: PageTarget) => T): Promise<T> {
     return new Promise((resolve) => {
       this.#awaited = { isFirst, opened: (target) => resolve(take(target)) };
@@ -218,8 +218,8 @@ export class BrowserHost {
     this.#end();
     for (let attempt = 1; ; attempt++) {
       if (this.#browser) await this.#browser.ended;
-      // On Windows, Chrome and Edge may crash when a page saves a file, if they know of downloads of an
-      // earlier run.
+      // On Windows, Chrome and Edge may crash when a page saves a file. Deleting the list of
+      // earlier downloads prevents this.
       if (platformInfo.isWindows) await forgetDownloads(this.profileDir);
       const address = await this.#waiting.open();
       if (this.#isEndingForGood) throw new BrowserGoneError('The program is ending');
@@ -266,7 +266,7 @@ export class BrowserHost {
       }
       // A browser that ends with the program hasn't failed. The loop's next round then throws.
       if (this.#isEndingForGood) continue;
-      // If another process has the profile, a browser ends with code 0, or names its "process singleton".
+      // If the profile is in use, the browser ends with code 0 or prints "process_singleton".
       const isTaken = !outcome.hasCrashed || /process_?singleton/i.test(outcome.output);
       if (isTaken && attempt < START_ATTEMPTS) {
         await sleep(START_RETRY_MS);
@@ -278,7 +278,7 @@ export class BrowserHost {
   }
 
   #keepEmpty({ connection, sessionId }: PageTarget): void {
-    // The window needs a title: it may stay empty while the system asks for the keyring's password.
+    // Names the window, which may stay empty while the system asks for the keyring's password.
     const expression = `document.title = 'Tarnwick'`;
     connection.send('Runtime.evaluate', { expression }, sessionId).catch(() => undefined);
     const timer = setTimeout(() => {
@@ -426,7 +426,7 @@ export class BrowserHost {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
       const hasFailed = (end.hasCrashed || FAILS_AGAIN) && hasJustStarted && this.mayStart;
-      // A browser without visible windows isn't passed over: a game may have left it no memory.
+      // A failure without visible windows doesn't count: a game may have used up the memory.
       if (hasFailed && !this.#isUnseenRun)
         this.#choice.passOver(this.file, { alsoLater: FAILS_AGAIN });
     }
@@ -436,8 +436,8 @@ export class BrowserHost {
 
 /**
  * Returns the arguments with which the player's own browser opens this address, or undefined if it
- * should open nothing. A new tab opens only on macOS: there, the player may have clicked the
- * browser's icon.
+ * should open nothing. On macOS, a new tab may mean that the player has clicked the browser's icon:
+ * the browser then opens without an address.
  */
 export function argumentsForOwnBrowser(
   address: string,

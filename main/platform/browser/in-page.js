@@ -5,8 +5,8 @@
  * Watches a page from an isolated world, where the page's scripts can neither see nor change this
  * function. It is sent there as text, so it can use nothing from outside its body.
  *
- * This file is JavaScript because the back end imports it, whose TypeScript settings lack the types
- * of web pages. It is checked with the settings of `renderer/`.
+ * This file is JavaScript because the back end's TypeScript settings lack the types of web pages.
+ * It is checked with the settings of `renderer/`.
  *
  * @param {(report: PageReport) => void} report
  * @param {typeof CommandLetter} commandLetter
@@ -72,7 +72,7 @@ export function watchPage(report, commandLetter, { asksToClose }) {
     const browser = window;
     const details = await browser.getScreenDetails?.().catch(() => undefined);
     if (!details) {
-      // The browser tells only of the screen that the window is on, and not where that lies.
+      // The browser describes only the window's current screen, without that screen's position.
       const { width, height, availWidth, availHeight } = screen;
       const { availLeft, availTop } = /** @type {ReportedScreen & Screen} */ (screen);
       const available = { availLeft, availTop, availWidth, availHeight };

@@ -14,7 +14,7 @@ const log = createLogger('Windows/Page');
 
 const FORBIDDEN = 403;
 
-/** Whether the browser draws the page now. Waits for two frames: the first may be an older one. */
+/** Whether the browser draws the page now. A hidden page may still get one frame, but not two. */
 const NEXT_PICTURE = `new Promise((resolve) => {
   requestAnimationFrame(() => requestAnimationFrame(() => resolve(true)));
   setTimeout(() => resolve(false), 500);
@@ -42,7 +42,7 @@ export interface PageEvents {
   onPostSync(text: string): string;
   /** The window now shows this address, which is one of the program's own. */
   onAddress(address: string): void;
-  /** The user wants to close the window. It stays open unless this closes it. */
+  /** The user wants to close the window. It stays open until the program closes it. */
   onCloseRequested?(): void;
   onGone(how: 'closed' | 'crashed'): void;
 }
@@ -82,7 +82,7 @@ export class Page {
   readonly #heldTexts = new Map<string, Uint8Array>();
   /** The last address that was the program's own. */
   #address: string;
-  /** A foreign page is open. Checking its origin isn't enough: "about:blank" has the program's. */
+  /** A foreign page is open. Its origin can't show this: "about:blank" may have the program's. */
   #isForeign = false;
   #isGone = false;
 
@@ -135,7 +135,7 @@ export class Page {
     this.#session.tell('Emulation.setEmulatedMedia', { features });
   }
 
-  /** Returns whether the browser draws the page, as it does while any part of it can be seen. */
+  /** Returns whether the browser draws the page: true while any part of the page can be seen. */
   async isDrawn(): Promise<boolean> {
     const { result } = await this.#session.send<{ result: { value?: boolean } }>(
       'Runtime.evaluate',
@@ -309,7 +309,7 @@ export class Page {
       this.#session.tell('Fetch.failRequest', { requestId, errorReason: 'Aborted' });
       return;
     } else {
-      // Doesn't wait for `#arrive`, since the page asks for its files before that is called.
+      // `#arrive` sets this too late: the new page's first requests would be refused.
       this.#isForeign = false;
     }
     const allHeaders = { 'x-content-type-options': 'nosniff', ...headers };

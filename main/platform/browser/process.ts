@@ -28,7 +28,6 @@ export interface BrowserEnd {
 
 const KEPT_OUTPUT = 2000;
 
-/** One run of the browser. */
 export class BrowserProcess {
   readonly connection: BrowserConnection;
   readonly ended: Promise<BrowserEnd>;
@@ -56,8 +55,8 @@ export class BrowserProcess {
         this.connection.close();
         resolve({ hasCrashed, output: output.trim() });
       };
-      // Windows may report the end before the last messages, such as that the user has closed the window.
-      // These must be heard first.
+      // On Windows, the browser's exit may be reported before its last messages. `end` is called a
+      // little later, since these messages may say that the user has closed the window.
       child.on('exit', (code) => setImmediate(end, code !== 0));
       child.on('error', (error) => {
         output = error.message;
@@ -88,7 +87,7 @@ const DISABLED_FEATURES = [
   'msForceBrowserSignIn',
   // On a Mac, each start could leave a copy of Chrome (1 GB) on the disk.
   'MacAppCodeSignClone',
-  // At each start, the browser would ask Google for its search with AI, and connect to the search engine.
+  // At each start, these two would connect to Google and to the browser's search engine.
   'AimEnabled',
   'PreconnectToSearch',
 ];
@@ -115,7 +114,7 @@ const ARGUMENTS = [
   `--gaia-url=${NOBODY}`,
   `--component-updater=url-source=${NOBODY}`,
   `--gcm-checkin-url=${NOBODY}`,
-  // Without this, a bar in each window would warn of such addresses.
+  // Without this, each window would show a bar that warns of the addresses above.
   '--test-type',
   // Without these the browser would ask for the system's keyring, though no page stores a password.
   '--password-store=basic',

@@ -26,9 +26,8 @@ export interface ProfileOptions {
 type Json = Record<string, unknown>;
 
 /**
- * Writes what can't be said on the browser's command line into its profile, before it starts:
- * a dark frame, so that no window flashes white, and the place of the first window, so that it
- * doesn't jump there later.
+ * Writes settings into the browser's profile, before the browser starts. The frame is dark, so that
+ * no window flashes white. The first window's place is set, so that it doesn't jump there later.
  */
 export function prepareProfile(profileDir: string, options: ProfileOptions): void {
   mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
@@ -52,8 +51,8 @@ export function prepareProfile(profileDir: string, options: ProfileOptions): voi
 }
 
 /**
- * Empties the browser's list of downloads, before it starts. The list lies in "History"; from
- * "shared_proto_db" the browser would restore it.
+ * Empties the browser's list of downloads, before the browser starts. The list lies in "History",
+ * but the browser would restore it from "shared_proto_db".
  */
 export async function forgetDownloads(profileDir: string): Promise<void> {
   try {
@@ -69,8 +68,8 @@ const DARK = 2;
 const BROWSER_THEME = 0;
 
 /**
- * Returns the first window's place under a key that contains dots: there the browser looks for it.
- * But the browser saves it in nested objects, one for each part of the key.
+ * Returns the first window's place as the browser reads it: under one key that contains dots. The
+ * browser saves it in another form, as nested objects, one for each part of the key.
  */
 function firstPlacement(preferences: string, { address, place }: ProfileOptions['first']): Json {
   const { hostname, pathname } = new URL(address);

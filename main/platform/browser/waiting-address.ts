@@ -7,13 +7,12 @@ import { createLogger } from '../../base/log.ts';
 const log = createLogger('Windows/Browser');
 
 /**
- * The first window opens before anything can answer its requests, and the browser would soon say that
- * the site can't be reached. So it opens for an address that takes the request and never answers: it
- * stays empty until its page takes over. The port is open for no longer than that, to this machine
- * alone, and what it receives is ignored.
+ * The first window opens before anything can answer its requests, and the browser would soon say
+ * that the site can't be reached. So the window first loads this address, which never answers. The
+ * window stays empty until its page takes over. Until then the port is open, only to this machine.
  *
- * The address lies at the pages' own host: for any other one the browser would have to start a second
- * process before the first page shows.
+ * The address has the same host as the pages. For another host, the browser would have to start a
+ * second process before the first page shows.
  */
 export class WaitingAddress {
   #server: Server | undefined;
@@ -21,7 +20,7 @@ export class WaitingAddress {
   async open(): Promise<string> {
     this.close();
     const server = createServer((socket) => {
-      // If the request weren't read, the end of the connection would not be noticed.
+      // The end of the connection is noticed only if the request is read.
       socket.resume().unref();
       socket.on('error', () => undefined);
     });

@@ -5,7 +5,7 @@ import { writeTextAtomic } from '../../base/files/atomic.ts';
 
 // The freedesktop form: https://specifications.freedesktop.org/desktop-entry-spec/latest/
 
-/** The name of the desktop entry's file, by which windows on X11 and notices refer to it. */
+/** The desktop entry's file name. Notices and X11 windows refer to the entry by this name. */
 export const ENTRY_NAME = 'tarnwick';
 
 export interface ProgramEntry {

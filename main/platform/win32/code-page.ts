@@ -10,7 +10,7 @@ const getShortPathName = kernel.func(
 );
 
 const UTF_8 = 65001;
-/** Without this, Windows replaces a letter that the code page lacks with a similar one. */
+/** Without this, Windows writes a similar letter if the code page lacks the right one. */
 const NO_SIMILAR_LETTERS = 0x400;
 const MAX_PATH_LENGTH = 32_768;
 

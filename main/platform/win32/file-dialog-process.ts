@@ -20,7 +20,7 @@ const SAVE_DIALOG = 'C0B4E2F3-BA21-4773-8DBA-335EC946EB8B';
 const I_SAVE_DIALOG = '84BCCD23-5FDE-4CDB-AEA4-AF64B83D78AB';
 const I_SHELL_ITEM = '43826D1E-E718-42EE-BC55-A1E261C37BFE';
 
-// The place of each method, as `callMethod` needs it.
+// The place of each method in its object's table of methods, for `callMethod`.
 const DIALOG = {
   Show: 3,
   SetFileTypes: 4,

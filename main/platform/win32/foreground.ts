@@ -10,13 +10,13 @@ const ANY_PROCESS = 0xffffffff;
 const INPUT_SIZE = 40;
 
 /**
- * Only the program that the user has just clicked on may bring a window to the front. This passes that
- * right on, for example to the browser that draws the windows.
+ * Lets other programs, such as the browser, bring their windows to the front. Otherwise Windows
+ * allows that only to the program that the user has just clicked on.
  */
 export function letOthersComeToFront(): void {
   if (allow(ANY_PROCESS)) return;
-  // Refused: the click was in a window of the browser. But a program that sends input counts as clicked
-  // on, too. This input is a mouse that moves nowhere, which is all zeros.
+  // Windows refuses this if the user has clicked on a window of the browser. A program that sends
+  // input counts as clicked on, too. The zeros stand for a mouse that doesn't move.
   sendInput(1, Buffer.alloc(INPUT_SIZE), INPUT_SIZE);
   allow(ANY_PROCESS);
 }

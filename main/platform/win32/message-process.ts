@@ -1,8 +1,8 @@
 import koffi from 'koffi';
 import { openSharpWindows } from './sharp-windows.ts';
 
-// Shows a message until it is closed, in a process of its own: it blocks. Its arguments are the title
-// and the text.
+// Shows a message. This blocks until the message is closed, so it runs in a process of its own. The
+// process gets the title and the text as arguments.
 
 const show = koffi
   .load('user32.dll')

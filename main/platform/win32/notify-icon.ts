@@ -27,7 +27,7 @@ koffi.struct('NotifyIcon', {
   size: 'uint32_t',
   window: 'void *',
   id: 'uint32_t',
-  /** The fields below that Windows uses, as a sum of `ICON_PARTS`. */
+  /** Tells Windows which of the fields below to use: a sum of `ICON_PARTS`. */
   parts: 'uint32_t',
   message: 'uint32_t',
   picture: 'void *',

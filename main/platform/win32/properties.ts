@@ -4,7 +4,7 @@ import { callMethod, guid, type Pointer } from './com.ts';
 /** The interface for the properties of a shortcut or a window. */
 export const PROPERTY_STORE = '886D8EEB-8CF2-4446-8D02-CDBA1DBDCF99';
 
-// The place of each method, as `callMethod` needs it.
+// The place of each method in its object's table of methods, for `callMethod`.
 const STORE = { SetValue: 6, Commit: 7 };
 
 const APP_USER_MODEL = '9F4C2855-9F79-4B39-A8D0-E1D42DE1D5F3';

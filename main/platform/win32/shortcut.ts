@@ -6,7 +6,7 @@ const SHELL_LINK = '00021401-0000-0000-C000-000000000046';
 export const I_SHELL_LINK = '000214F9-0000-0000-C000-000000000046';
 const I_PERSIST_FILE = '0000010B-0000-0000-C000-000000000046';
 
-// The place of each method, as `callMethod` needs it.
+// The place of each method in its object's table of methods, for `callMethod`.
 const LINK = { SetDescription: 7, SetArguments: 11, SetIconLocation: 17, SetPath: 20 };
 const FILE = { Save: 6 };
 

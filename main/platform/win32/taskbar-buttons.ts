@@ -6,7 +6,7 @@ import type * as visibility from './window-visibility.ts';
 
 const log = createLogger('Windows/Taskbar');
 
-/** The buttons of the program's windows, which a browser has opened. */
+/** The taskbar buttons of the windows that the browser has opened for the program. */
 export class TaskbarButtons {
   readonly #browserProcess: () => number | undefined;
   readonly #identity: () => ProgramIdentity;

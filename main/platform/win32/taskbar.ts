@@ -66,7 +66,7 @@ export function identifyProcess({ appId, name }: ProgramIdentity, pictureFile: s
   check('SetCurrentProcessExplicitAppUserModelID', setOwnId(appId) as number);
 }
 
-/** Makes a window's button show the program, not the browser, and start it once it is pinned. */
+/** Makes a window's taskbar button show and start the program, not the browser. */
 export function identifyWindow(window: Pointer, identity: ProgramIdentity): void {
   const { appId, name, executable, iconFile } = identity;
   const store: [Pointer | null] = [null];
@@ -83,7 +83,7 @@ export function identifyWindow(window: Pointer, identity: ProgramIdentity): void
 
 const TASKBAR_LIST = '56FDF344-FD6D-11D0-958A-006097C9A090';
 const I_TASKBAR_LIST_3 = 'EA1AFB91-9E28-4B86-90E9-9E9F8A5EEFAF';
-// The place of each method, as `callMethod` needs it.
+// The place of each method in its object's table of methods, for `callMethod`.
 const TASKBAR = { HrInit: 3, SetProgressValue: 9, SetProgressState: 10 };
 
 const NO_PROGRESS = 0;
@@ -111,7 +111,7 @@ const I_CUSTOM_DESTINATION_LIST = '6332DEBF-87B5-4670-90C0-5E57B408A49E';
 const OBJECT_COLLECTION = '2D3468C1-36A7-43B6-AC24-D3F02FD9607A';
 const I_OBJECT_COLLECTION = '5632B1A4-E38A-400A-928A-D4CD63230295';
 const I_OBJECT_ARRAY = '92CA9DCD-5622-4BBA-A805-5E9F541BD8C9';
-// The place of each method, as `callMethod` needs it.
+// The place of each method in its object's table of methods, for `callMethod`.
 const LIST = { SetAppID: 3, BeginList: 4, AppendCategory: 5, CommitList: 8, DeleteList: 10 };
 const ARRAY = { GetCount: 3, GetAt: 4 };
 const COLLECTION = { AddObject: 5 };
@@ -130,7 +130,7 @@ export function setJumpList(
     callMethod(list, LIST.SetAppID, 'str16', appId);
     const types = '_Out_ uint32_t *, void *';
     const removed = askMethod(list, LIST.BeginList, types, [0], guid(I_OBJECT_ARRAY));
-    // Windows refuses a category with an entry that the player has removed from it.
+    // If the player has removed an entry, Windows refuses a category that contains that entry.
     const unwanted = argumentsOfAll(removed);
     release(removed);
     const links = createObject(OBJECT_COLLECTION, I_OBJECT_COLLECTION);

@@ -44,7 +44,7 @@ export const WAKE = 0x8002;
 
 const SESSION_ASKED = 0x11;
 const SESSION_DECIDED = 0x16;
-/** The program hears of the shutdown before the browser ends, which would else look like a crash. */
+/** The program hears of a shutdown first. Else the browser's end would look like a crash. */
 const FIRST_TO_END = 0x3ff;
 /** How long the program may take to end at a shutdown: after 5 s, Windows ends it. */
 const END_PATIENCE_MS = 4_500;

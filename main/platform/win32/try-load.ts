@@ -6,8 +6,8 @@ const log = createLogger('Windows/Libraries');
 let wasTold = false;
 
 /**
- * Modules that call Windows need a file that some virus scanners keep from loading. Their caller then
- * goes on without them.
+ * Returns undefined if the module can't be loaded. Some virus scanners block a file that every
+ * module needs to call Windows.
  */
 export async function tryLoad<T>(loading: Promise<T>): Promise<T | undefined> {
   try {

@@ -24,7 +24,7 @@ class FriendBlocklistStore {
       api.friends.blocklist(force ? { force } : undefined),
     );
     if (resets !== this.#resets || !data) return;
-    // With `notModified`, the list may be empty just because the back end's last fetch failed.
+    // `notModified` marks a cached list, which is empty until the service has sent one.
     if (!notModified) this.#isKnown = true;
     this.#blocked.clear();
     for (const profileId of data) this.#blocked.add(profileId);

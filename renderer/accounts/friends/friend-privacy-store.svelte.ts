@@ -14,7 +14,7 @@ class FriendPrivacyStore {
   #isKnown = false;
   #resets = 0;
 
-  /** The player has a friends list, and is in those of others. */
+  /** The player has a friends list, and appears in their friends' lists. */
   get participate(): boolean {
     return this.#attributes.friends === 'ENABLED';
   }
@@ -43,7 +43,7 @@ class FriendPrivacyStore {
     const resets = this.#resets;
     const { data } = await answerOf(api.friends.getAttributes());
     if (resets !== this.#resets) return;
-    // What the player changed meanwhile is newer.
+    // A change that is still on its way to the service is newer than this answer.
     if (data && !this.#busy) this.#takeOver(data);
     this.#loaded = true;
   }
@@ -65,7 +65,7 @@ class FriendPrivacyStore {
     this.#isKnown = false;
   }
 
-  /** The switch moves at once, and back when the service refuses. */
+  /** Shows the change at once, and undoes it if the service refuses. */
   async #update(change: Partial<FriendsAttributes>): Promise<boolean> {
     const resets = this.#resets;
     const before = this.#attributes;

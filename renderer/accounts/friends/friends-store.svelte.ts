@@ -170,7 +170,7 @@ export class FriendsStore {
     };
     this.#run = { accountId, lastFetchAt: 0, isFetching: false, hasSnapshot: false, end };
     void this.#paintCached(this.#run);
-    // `#tick` waits for this answer: it fetches friends only if the player takes part.
+    // `#tick` waits for this answer: it says whether the player has a friends list at all.
     void friendPrivacyStore.load();
     void friendBlocklistStore.refresh();
   }
@@ -206,7 +206,7 @@ export class FriendsStore {
       this.#list = EMPTY;
       this.#state = 'disabled';
       run.hasSnapshot = false;
-      // Once the player takes part again, the lists come back at once.
+      // When the player takes part in the friends list again, the next tick fetches it.
       run.lastFetchAt = 0;
       return;
     }
@@ -231,7 +231,7 @@ export class FriendsStore {
     switch (code) {
       case 'SUCCESS':
         if (data) this.#applyList(run, data);
-        // `notModified` without `data` means that an earlier fetch failed: the state stays.
+        // `notModified` without `data` is no success: the last fetch failed, and nothing is cached.
         if (data || !notModified) this.#state = 'success';
         break;
       case 'TOO_MANY_REQUESTS':
@@ -275,7 +275,7 @@ export class FriendsStore {
     if (result.code === 'SUCCESS') {
       if (run && this.#run === run) {
         if (result.data) this.#applyPushed(result.data);
-        // Fetches again soon: only that tells what a new friend is doing.
+        // Fetches again soon, to learn what a new friend is doing.
         run.lastFetchAt = 0;
       }
       return true;
@@ -291,7 +291,7 @@ export class FriendsStore {
     return false;
   }
 
-  /** Tells the back end, which then sends the player's own presence to the service again. */
+  /** When a friends panel opens or closes, the back end sends the player's presence again. */
   #tellPanelOpen(isOpen: boolean): void {
     api.friends.setPanelOpen(isOpen).catch((error: unknown) => {
       console.warn('The back end does not know that friends are on screen:', error);

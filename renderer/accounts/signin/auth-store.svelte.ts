@@ -22,7 +22,7 @@ export class AuthStore {
   #error = $state<string | null>(null);
   #signInAddress = $state<string>();
   #state = $state.raw<AuthState>({ accounts: [], activeAccount: null });
-  /** The number of the last request. An earlier one that ends late changes nothing on screen. */
+  /** The number of the last request. Earlier requests that end late change nothing on screen. */
   #lastRequest = 0;
   #subscriptions: (() => void)[] = [];
   readonly #listeners = new Set<() => void>();
@@ -181,7 +181,7 @@ export class AuthStore {
 
   #tellSealed(names: string): void {
     const text = m.login_error_keyring();
-    // Only the login screen shows `error`. With an active account it isn't open: a toast says it.
+    // While an account is active, the login screen isn't open to show `error`.
     if (this.activeAccount) {
       toastStore.push({
         icon: 'alert-triangle',

@@ -1,10 +1,10 @@
-/** In blocks. */
+/** The size of the landscape in blocks, the small squares that its mountains are made of. */
 export const SIZE = { width: 256, height: 144 };
 
 /** Where the water begins. */
 export const HORIZON = 121;
 
-/** `run` is the width of a peak's slopes for each block of their height. */
+/** To both sides, a peak falls by one block every `run` blocks. */
 type Peak = readonly [x: number, height: number, run: number];
 
 /** From the farthest to the nearest. The middle stays low, behind the login card. */

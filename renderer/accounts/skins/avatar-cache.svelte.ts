@@ -13,7 +13,7 @@ interface Player {
   hasSkin: boolean;
 }
 
-/** Pictures of the heads of players, by their uuid. Each is made once, and anew with a new skin. */
+/** Pictures of players' heads, by uuid. Each is made once, and again when the skin changes. */
 export class AvatarCache {
   /** Data URLs; null while a head loads, and when there is none. */
   readonly #heads = new SvelteMap<string, string | null>();

@@ -39,7 +39,7 @@ export class CapePictures {
     for (const { id, url } of capes) {
       if (textures.has(id)) continue;
       const cape = await withFallback(api.skin.fetchTexture(url), null);
-      // What isn't a picture is left out, like a cape that can't be loaded.
+      // A cape whose picture can't be read is left out, like one that can't be loaded.
       const front = cape && (await renderCapeFront(cape).catch(() => null));
       if (!isWanted()) return;
       if (!cape || !front) continue;

@@ -25,7 +25,6 @@ const DEFAULT_SKIN_ORDER = ['slim', 'wide'].flatMap((arms) =>
   ),
 );
 
-/** The default skins that players can choose. */
 export const DEFAULT_SKINS: readonly DefaultSkin[] = (
   [
     ['Steve', 'classic'],

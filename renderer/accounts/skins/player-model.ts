@@ -21,7 +21,7 @@ const FIRST_ANGLE = Math.PI / 6;
 
 /**
  * A player in 3D on a canvas, not animated until `isMoving` is set. Can't be made where the browser
- * has no WebGL. Browsers allow only a few at a time: dispose of it when it isn't needed.
+ * has no WebGL. Browsers allow only a few models at a time: dispose of those that aren't needed.
  */
 export class PlayerModel {
   readonly #viewer: SkinViewer;

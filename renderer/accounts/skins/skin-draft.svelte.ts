@@ -5,9 +5,9 @@ import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 import { skinStore } from './skin-store.svelte.ts';
 
 interface Subject {
-  /** For a new skin the player picks a picture. An edited skin keeps its own. */
+  /** For a new skin the player picks a picture. An edited skin keeps its picture. */
   mode: 'create' | 'edit';
-  /** The saved skin that is edited. If undefined, saving adds a new saved skin. */
+  /** The saved skin to change. If undefined, as for new and default skins, saving creates one. */
   preset?: SkinPreset;
   bytes?: Uint8Array;
   variant?: SkinVariant;

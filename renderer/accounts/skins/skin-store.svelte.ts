@@ -28,9 +28,9 @@ export class SkinStore {
   presets = $state.raw<readonly SkinPreset[]>([]);
   /** Null for offline accounts, and until the services have answered. */
   appearance = $state.raw<Appearance | null>(null);
-  /** SHA-1 of the skin that a Microsoft account wears; null without one. */
+  /** SHA-1 of the worn skin. Null for offline accounts, and for players without a skin. */
   currentTextureId = $state<string | null>(null);
-  /** The data URL of the worn skin, or of the one that the game gives the player. */
+  /** The data URL of the worn skin, or of the default skin that the game gives the player. */
   currentSkinUrl = $state<string | null>(null);
   /** The data URL of an offline account's cape. */
   offlineCapeUrl = $state<string | null>(null);
@@ -213,7 +213,7 @@ export class SkinStore {
     await this.#showWornSkin(load, await withFallback(api.skin.refreshActive(address), null));
   }
 
-  /** Shows a look that was put on in this program: the back end already has its skin. */
+  /** Shows a look that was put on in this program: the back end already has the skin. */
   #takeChange(load: Load, appearance: Appearance): void {
     this.appearance = appearance;
     void this.#loadCapes(load, appearance.capes);
@@ -241,7 +241,7 @@ export class SkinStore {
     if (this.#load === load) this.offlineCapeUrl = cape && pngBytesToDataUrl(cape);
   }
 
-  /** Without a skin the player wears the one that the game gives them. */
+  /** If `skin` is null, shows the default skin that the game gives the player. */
   async #showSkin(load: Load, skin: Uint8Array | null): Promise<void> {
     const picture = skin ?? fetchDefaultSkinBytes(load.uuid);
     const variant = picture ? await variantOf(picture) : 'classic';

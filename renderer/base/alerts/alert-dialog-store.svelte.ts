@@ -6,7 +6,7 @@ export interface AlertOptions {
   /** "info" when left out. */
   type?: 'info' | 'error' | 'success' | 'warning';
   wide?: boolean;
-  /** A further button. The alert closes before `onClick` runs, which may show another alert. */
+  /** A further button. The alert closes before `onClick` runs, so `onClick` can show a new one. */
   action?: { label: string; onClick: () => void };
   /** Replaces the icon of the alert's type. */
   icon?: LucideIcon;

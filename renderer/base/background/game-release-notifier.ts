@@ -58,7 +58,7 @@ export class GameReleaseNotifier {
     const last = settings[memory];
     if (!version || version === last) return;
     await api.settings.set({ [memory]: version });
-    // After a release, the list names it as the latest snapshot, too, until there is a newer one.
+    // Until a newer snapshot comes out, the latest release also counts as the latest snapshot.
     if (last === '' || (kind === 'snapshot' && version === latest.release)) return;
     const notice = { title: title({ version }), body: body() };
     api.notifications.show({ event: `game-${kind}`, ...notice });

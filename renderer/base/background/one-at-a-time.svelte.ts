@@ -6,7 +6,7 @@ export class OneAtATime {
     return this.#busy;
   }
 
-  /** Logs a failure and doesn't throw it: the screen shows the error in the updater's status. */
+  /** Logs a failure and doesn't throw it: screens get the updater's errors from `UpdaterStore`. */
   readonly run = async (action: () => Promise<unknown>): Promise<void> => {
     if (this.#busy) return;
     this.#busy = true;

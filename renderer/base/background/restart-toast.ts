@@ -9,8 +9,8 @@ interface Choices {
 }
 
 /**
- * Counts down to the restart that installs an update, which the user can put off. An open dialog puts
- * it off, too: the restart would close it, even the message of a crash that nobody has read yet.
+ * Counts down to the restart that installs an update. The user can put the restart off. An open
+ * dialog puts it off, too, so that nothing in the dialog is lost, such as an unread error message.
  */
 export class RestartToast {
   readonly #choices: Choices;

@@ -9,8 +9,8 @@ export function firstPress(act: (event: MouseEvent) => void): (event: MouseEvent
 }
 
 /**
- * For `onpointerenter` of an element whose buttons show only on hover or focus: the touch that shows
- * them would also press one. While the element has `data-unseen`, its styles must prevent that.
+ * For `onpointerenter` of an element whose buttons show only on hover or focus. A touch that shows
+ * a button mustn't also press it, so styles must disable the buttons while `data-unseen` is set.
  */
 export function markUnseen(event: PointerEvent & { currentTarget: Element }): void {
   const { currentTarget, pointerType } = event;

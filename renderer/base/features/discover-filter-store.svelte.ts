@@ -49,7 +49,7 @@ export class DiscoverFilterStore {
     return this.#filters.classicSortBy;
   }
 
-  /** Clears the categories, too: they differ between types, as they do between sources. */
+  /** Clears the chosen categories, too: each type of content has its own. */
   setContentType(activeContentType: ContentType): void {
     this.#change({ activeContentType, activeCategories: [] });
   }

@@ -22,7 +22,7 @@ export async function instanceIconToPng(
   }
 }
 
-/** Returns a data URL or a built-in picture's address, as a canvas can't save other pictures. */
+/** Returns the icon's address, or a data URL if a canvas couldn't save the picture otherwise. */
 async function drawableAddress(icon: string): Promise<string | undefined> {
   if (!/^(quenfall-icon|https?):\/\//.test(icon)) return resolveInstanceIconUrl(icon);
   const answer = await api.instances.fetchIconBytes(icon);

@@ -21,7 +21,6 @@ export interface AsyncResourceOptions<Data> {
   fetch: (signal: AbortSignal) => Promise<Data>;
   /** How long loaded data counts as fresh; 0: never. */
   ttlMs?: number;
-  /** How many times a failed request is repeated automatically. */
   maxAutoRetries?: number;
   /** The wait before the first retry. It doubles with every further retry. */
   baseRetryDelayMs?: number;
@@ -41,11 +40,11 @@ export interface AsyncResource<Data> {
   readonly isLoading: boolean;
   readonly error: string | null;
   readonly errorKind: ErrorKind | null;
-  /** False after a request failed because this build has no address for its service. */
+  /** False if a request failed because this build has no address to load the data from. */
   readonly hasService: boolean;
   /** Milliseconds since 1970. */
   readonly lastFetched: number | null;
-  /** Does nothing during a request. Fetches data that is still fresh only if `force` is true. */
+  /** Does nothing during a request. With `force`, also replaces data that is still fresh. */
   load(options?: { force: boolean }): Promise<void>;
   /** Starts over at once, also in the middle of a request. */
   retryNow(): void;

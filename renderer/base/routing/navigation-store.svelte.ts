@@ -89,7 +89,7 @@ export class NavigationStore {
     trackEvent('screen_view', { screen_name: `detail:${type}` });
   }
 
-  /** Goes back to the instance that the user came from. A step back then leads to the library. */
+  /** Goes back from the content browser to an instance. The next step back opens the library. */
   navigateToInstance(instanceId: string): void {
     this.#show({ page: 'detail', params: { type: 'instance', slug: instanceId } });
     this.#returning = true;
@@ -119,9 +119,9 @@ export class NavigationStore {
     const from = this.#asking ?? this.#current;
     const isAnswered = this.#asking !== undefined;
     this.#asking = undefined;
-    // A request isn't kept in the history: a step back would open its dialog again.
+    // "newInstance" stays out of the history: a step back to it would open its dialog again.
     if (place.page === 'newInstance') this.#asking = from;
-    // Going from a request to the page where it was made adds no step to the history.
+    // If "newInstance" leads back to the page that was open before, no step back is added.
     else if (!isAnswered || from.page !== place.page) this.#previous = from;
     this.#forward = undefined;
     this.#returning = false;

@@ -1,7 +1,7 @@
 import type { Field } from './star.ts';
 
 const COLOR = '#ffffff';
-/** In pixels for each frame. The fastest are 1.5 times as fast. */
+/** In pixels for each frame. The fastest stars are 1.5 times as fast. */
 const SLOWEST = 15;
 /** In frames. */
 const LIFETIME = 100;

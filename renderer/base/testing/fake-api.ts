@@ -18,7 +18,7 @@ type Answer = (...args: unknown[]) => unknown;
 /**
  * A stand-in for the back end, inside the page. Pages reach it through the real client, so all data
  * is encoded and decoded as usual. Every request has an answer from the start; a test replaces
- * those it cares about.
+ * only the answers that matter to it.
  *
  *     fakeApi.answer({ game: { launch: () => ({ success: true }) } });
  *     fakeApi.fire('game:state-changed', { instanceId: 'a', state: 'running' });
@@ -53,7 +53,7 @@ class FakeApi {
     },
   );
 
-  /** Replaces answers. One that throws makes its request fail. */
+  /** Replaces answers. If an answer throws, its request fails. */
   answer(answers: Answers): void {
     this.#answers = merge(this.#answers, answers) as Answers;
   }

@@ -48,7 +48,7 @@ const bulkDone = (_: unknown, items: unknown[]) => ({ ok: items.length, failed: 
 const idle = { state: 'idle' as const, lines: [] };
 const installFailed = () => ({ success: false as const, error: 'Nothing can be installed here' });
 
-/** What the stand-in back end answers until a test says otherwise: a player with a few worlds. */
+/** The stand-in back end's answers until a test replaces them. The player has a few instances. */
 export const sampleAnswers: EveryAnswer = {
   windowControls: { minimize: done, maximize: done, close: done, openConsole: done },
   app: {

@@ -10,7 +10,7 @@ import type { Appearance } from '../../../bridge/records/skins.ts';
 import type { UpdaterStatus } from '../../../bridge/records/updater.ts';
 import { defaultUpdaterStatus } from '../../../bridge/updater-status.ts';
 
-/** Records for tests and for looking at screens. Give the fields that matter, the rest is filled. */
+/** Records for tests and for `renderer/gallery`. Fields that aren't passed get sample values. */
 
 export const DAY_MS = 86_400_000;
 

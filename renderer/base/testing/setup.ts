@@ -50,5 +50,5 @@ function tellToggle(popover: HTMLElement, newState: string): void {
 
 afterEach(() => fakeApi.reset());
 
-// Waits for dynamic imports: one that ends after the tests would find no document, and fail.
+// Waits for dynamic imports: an import that ends after the tests finds no document, and fails.
 afterAll(() => vi.dynamicImportSettled());

@@ -14,7 +14,7 @@ import {
 
 const STORAGE_KEY = 'customAccent';
 
-/** The user's own accent. A flat one keeps its second colour without showing it. */
+/** The user's own accent. A flat accent shows only `from`, but `to` stays stored. */
 export interface CustomAccent {
   from: string;
   to: string;

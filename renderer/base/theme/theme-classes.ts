@@ -1,6 +1,6 @@
 /**
  * Named lists of style classes for the surfaces, texts and borders of every screen. A member that
- * colours a border leaves its width to the element: `class="border {theme.cardBg}"`.
+ * colours a border doesn't set its width, so add `border`: `class="border {theme.cardBg}"`.
  *
  * Light, dark and OLED need no lists of their own: the tokens behind the classes follow the mode.
  */
@@ -37,11 +37,11 @@ export interface ThemeClasses {
 /** `translucent`: panels let the window's background through. */
 export function buildThemeClasses({ translucent }: { translucent: boolean }): ThemeClasses {
   const panel = translucent ? 'bg-panel/85 backdrop-blur-2xl' : 'bg-panel';
-  // These panels need no blur: the window's background behind them is soft already. A blur would be
-  // drawn again with every step of a list that scrolls.
+  // For the content area and the navigation, which need no blur: the background behind them is soft
+  // already. A blur would be drawn again with every step of a list that scrolls.
   const island = translucent ? 'bg-panel/85' : 'bg-panel';
   return {
-    // Without a blur, texts behind the dialog would show through in these two modes.
+    // Without a blur, texts behind the dialog would show through in light and OLED mode.
     modalBg: 'bg-modal light:backdrop-blur-xl oled:backdrop-blur-xl',
     mainBg: island,
     cardBg: 'bg-card border-line hover:bg-card-hover',

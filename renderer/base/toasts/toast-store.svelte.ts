@@ -1,5 +1,5 @@
 const DEFAULT_TOAST_DURATION_MS = 6000;
-/** For a toast with more to read, such as one that says what to do. */
+/** For toasts that take a while to read, such as instructions. */
 export const LONG_TOAST_DURATION_MS = 20_000;
 
 export type ToastIcon = 'check' | 'alert-triangle' | 'user-plus' | 'user-round' | 'gamepad-2';
@@ -21,7 +21,7 @@ export interface ToastAction {
   /** Must be unique among the toast's actions. */
   label: string;
   primary?: boolean;
-  /** The toast stays unless this dismisses it. */
+  /** The toast stays open after a click. Dismiss it here if it should close. */
   onClick: () => void;
 }
 

@@ -19,7 +19,7 @@ import { importedText } from './imported-text.ts';
 
 interface Options {
   forgeOnly?: boolean;
-  /** If the current page belongs to an instance, the files go into that one without a question. */
+  /** Whether to use the current page's instance, if it has one, without asking. True by default. */
   preferActiveInstance?: boolean;
 }
 
@@ -106,7 +106,7 @@ interface Outcome {
   imported: number;
   total: number;
   hasFailures: boolean;
-  /** Why none could be added, if the player can do something about it. */
+  /** Why no file could be added, if the player can do something about it. */
   reason: string | undefined;
   renamed: readonly string[];
 }

@@ -16,7 +16,7 @@ export function typeOfFile({ subdir }: ImportFileRef): ContentType {
 
 interface FilesToAdd {
   files: readonly ImportFileRef[];
-  /** Only Forge and NeoForge can use them. */
+  /** Whether only Forge and NeoForge can use the files. */
   forgeOnly: boolean;
 }
 

@@ -4,7 +4,7 @@ import { fileNameOf } from '../imports/file-import.svelte.ts';
 import type { ImportFileRef } from './add-to-instance-store.svelte.ts';
 
 export interface DroppedFiles {
-  /** The paths of the first modpack and the first OptiFine installer: a dialog imports one file. */
+  /** The paths of the first modpack and the first OptiFine installer among the files. */
   modpack?: string;
   optifine?: string;
   /** Mods, resource packs and shader packs, to be copied into an instance. */
@@ -21,7 +21,7 @@ export async function sortDroppedFiles(files: readonly File[]): Promise<DroppedF
     const name = fileNameOf(path);
     switch (/.\.([a-z]\w*)$/.exec(name.toLowerCase())?.[1]) {
       case 'jar':
-        // `isOptifineInstaller` looks at the name first: most mods cost no request.
+        // This is quick for most mods: only files with "optifine" in their name are opened.
         if (!sorted.optifine && (await isOptifineInstaller(path))) sorted.optifine = path;
         else sorted.additions.push({ path, subdir: 'mods' });
         break;

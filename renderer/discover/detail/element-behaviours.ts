@@ -20,7 +20,7 @@ export function trackScrolledPast(callback: (isPast: boolean) => void): Behaviou
 export function trackStuck(root: Element | null, callback: (isAtRest: boolean) => void): Behaviour {
   return (element) => {
     if (!root) return undefined;
-    // This margin puts the top edge of a stuck element outside, so its ratio is below 1.
+    // The margin leaves out the top pixel of `root`, so a stuck element never lies wholly inside.
     const options = { root, rootMargin: '-1px 0px 0px 0px', threshold: 1 };
     return observeIntersection(element, options, ({ intersectionRatio }) =>
       callback(intersectionRatio === 1),

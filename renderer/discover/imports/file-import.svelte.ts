@@ -10,7 +10,7 @@ interface FileKind<Preview> {
   pickerTitle: () => string;
   /** What the file picker calls such files. */
   name: string;
-  /** Dropped files must have one of them; picked ones may have any. */
+  /** A dropped file must have one of these. The file picker also offers all other files. */
   extensions: readonly string[];
   /** What the file holds; null when it is of another kind. */
   preview: (filePath: string) => Promise<Preview | null>;
@@ -46,7 +46,7 @@ export class FileImport<Preview> {
   constructor(store: FileImportStore, kind: FileKind<Preview>) {
     this.#store = store;
     this.#kind = kind;
-    // Reads the file that the dialog was opened with, but not before a running import has ended.
+    // Reads the file that the dialog was opened with. While an import is running, the file waits.
     $effect(() => {
       if (!store.initialFilePath || this.#isImporting) return;
       untrack(() => void this.read(store.takeFilePath()!));

@@ -9,7 +9,7 @@ import {
 
 /**
  * Returns what to install besides a version, or null if the user cancels. The user is only asked if
- * the version needs other content, is incompatible with some, or isn't made for the instance.
+ * the version needs other content, conflicts with installed content, or doesn't fit the instance.
  */
 export async function chooseDependencies(
   instanceId: string,

@@ -10,8 +10,8 @@ interface Filter {
 }
 
 /**
- * Returns a project's versions for an instance. If there are none, returns those for its loader, or
- * else all: authors sometimes name too few game versions.
+ * Returns the versions that fit the instance, or else those for its loader, or else all versions.
+ * Authors sometimes name too few game versions, so a version that doesn't seem to fit may work.
  */
 export async function findVersionsFor(
   project: Project,

@@ -16,7 +16,7 @@ interface InstallTarget {
   installedIn: ReadonlySet<string>;
 }
 
-/** Asks which instance to install to. Also keeps the game version and loader for a new one. */
+/** Asks which instance to install to. Also holds the game version and loader for a new instance. */
 class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
   #newInstanceDefaults = $state.raw<NewInstanceDefaults>();
 
@@ -28,7 +28,7 @@ class InstallTargetStore extends QuestionStore<InstallTarget, string | null> {
     return this.#newInstanceDefaults?.loader ?? 'vanilla';
   }
 
-  /** Returns the id of the instance that the user picks. */
+  /** Returns the id of the chosen instance, or null if the user chooses none. */
   pickInstance(
     project: InstallTarget['project'],
     versions: readonly ProjectVersion[],

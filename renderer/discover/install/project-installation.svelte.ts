@@ -34,11 +34,11 @@ interface Offer {
 interface Begun {
   isRunning: boolean;
   versionId: string | null;
-  /** Still set after a modpack's installation failed: `isBusy` is also true while it is retried. */
+  /** Stays set if a modpack fails to install, so that `isBusy` notices a retry in the library. */
   instanceId?: string;
 }
 
-/** The installations, by the key of their offer. Each outlives the card or page that began it. */
+/** The installations, by `keyOf`. They go on when the card or page that began them is closed. */
 const begun = new SvelteMap<string, Begun>();
 
 /** Each instance's last installation. The next waits, so that no dependency is installed twice. */
@@ -46,7 +46,7 @@ const turns = new Map<string, Promise<void>>();
 
 /**
  * Installs the project of a card or a page, one version at a time, and tells the user what goes
- * wrong. Create it in the component.
+ * wrong. Create the object in a component's script, since it uses `onDestroy`.
  */
 export class ProjectInstallation {
   readonly #offer: () => Offer;
@@ -147,7 +147,7 @@ async function prepare(
   if (!instance) return undefined;
   const version =
     pickBestVersion(candidates, project.type, instance) ?? findTaken(instance) ?? newest;
-  // Warns if a mod or world doesn't fit the `offered` instance. The picker shows its own warning.
+  // Warns if a mod or world doesn't fit the instance, unless `pickInstance` has warned already.
   const isRisky = project.type === 'mod' || project.type === 'world';
   const fit = isTaken && isRisky && instanceCompatibility(instance, project.type, candidates);
   const mismatch = fit && !fit.compatible ? fit.reason : undefined;

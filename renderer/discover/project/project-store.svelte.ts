@@ -12,7 +12,7 @@ import { getProject, getVersions } from '../platform-requests.ts';
 export interface ProjectRequest {
   /** An id or a slug. */
   slug: string;
-  /** The type for which the page was opened. */
+  /** The expected type, since Modrinth's answer doesn't tell data packs from mods. */
   type: ContentType;
   /** Without it both platforms are asked. */
   source?: ContentPlatform | undefined;

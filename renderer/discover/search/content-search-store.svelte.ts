@@ -47,7 +47,7 @@ export class ContentSearchStore {
 
   browseViewMode = $state<'grid' | 'list'>('grid');
 
-  /** The results of the last search that worked. Empty if a later one for other content failed. */
+  /** The results of the last search that worked. Removed if a search for other content fails. */
   get searchResults(): readonly Project[] {
     return this.#results.projects;
   }

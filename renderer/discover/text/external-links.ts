@@ -4,7 +4,7 @@ const MIDDLE_BUTTON = 1;
 
 /** CurseForge sends readers through this path on their way to other sites. */
 const REDIRECT_PATH = '/linkout';
-/** How often an address is decoded at most, after `searchParams` has decoded it once. */
+/** The target of a redirect may be URL-encoded up to this many times more than usual. */
 const MAX_EXTRA_ENCODINGS = 3;
 
 /**
@@ -28,7 +28,7 @@ export function interceptLinks(element: HTMLElement): () => void {
   };
 }
 
-/** The web address that a link leads to, or null when it leads nowhere outside. */
+/** Returns the web address that a link leads to, or null if it doesn't lead to a website. */
 export function externalLinkTarget(link: Element): string | null {
   // Links in SVG pictures may have the older `xlink:href`.
   const written = link.getAttribute('href') ?? link.getAttribute('xlink:href');

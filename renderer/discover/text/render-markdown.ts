@@ -30,7 +30,7 @@ export async function renderMarkdown(
   return sanitize(converter.parse(text, { async: false }));
 }
 
-/** For texts that come as HTML: a converter would take their indented lines for code. */
+/** For texts that come as HTML: the Markdown converter would take indented lines for code. */
 export async function sanitizeHtml(html: string): Promise<string> {
   if (!html) return '';
   return (await loadSanitizer())(html);
@@ -43,7 +43,7 @@ async function loadSanitizer(): Promise<(html: string) => string> {
   return (html) => purifier.sanitize(html, RULES);
 }
 
-/** Without a description, screen readers would read out the picture's whole address. */
+/** Adds an empty `alt`: without one, screen readers would read out the picture's address. */
 function describePicture(element: Element): void {
   if (element.matches('img:not([alt])')) element.setAttribute('alt', '');
 }

@@ -8,7 +8,7 @@ export interface DashboardEvent {
   theme: string;
   /** If several events take place, the one with the highest priority is shown. */
   priority: number;
-  /** False hides it, whatever its dates. */
+  /** False hides the event, whatever its dates. */
   active: boolean;
   collapsible: boolean;
   eyebrow: string;
@@ -90,7 +90,7 @@ export function formatCountdown(milliseconds: number): string {
     .join(':');
 }
 
-/** Finds the event's server in the list, by its address if possible, else by its name. */
+/** Returns the event's server. If none has its exact address, a similar address or name will do. */
 export function serverOfEvent<Server extends { name: string; address: string }>(
   { serverAddress }: DashboardEvent,
   servers: readonly Server[],

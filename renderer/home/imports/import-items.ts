@@ -26,7 +26,7 @@ export async function listImportItems(source: ImportSourceId, folder: string): P
   return { ...list, items: list.items.map((item) => ({ ...item, name: shownName(item.name) })) };
 }
 
-/** Measures what an import copies for each item that uses the other launcher's default folder. */
+/** Measures how much an import would copy for each item that plays in `folder` itself. */
 export function analyzeSharing(
   folder: string,
   items: readonly ImportItem[],
@@ -69,7 +69,7 @@ export function folderName(dir: string): string {
   return dir.split(/[/\\]/).findLast((part) => part !== '') ?? dir;
 }
 
-/** Items whose time is missing or can't be read keep their place. */
+/** An item whose time is missing or can't be read counts as equal to every other item. */
 function lastUsedFirst(a: ImportItem, b: ImportItem): number {
   return Date.parse(b.lastUsed ?? '') - Date.parse(a.lastUsed ?? '') || 0;
 }

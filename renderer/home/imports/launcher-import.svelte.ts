@@ -44,7 +44,7 @@ export class LauncherImport {
     this.#items.filter(({ id, importable }) => importable && this.#selected.has(id)),
   );
   readonly grouping = $derived(groupImportItems(this.#wanted));
-  /** The profiles that become instances after the merge step. */
+  /** The profiles to import: of those that share a folder, only one unless `separate` is true. */
   readonly #merged = $derived([
     ...this.grouping.groups.flatMap((group) =>
       this.separate ? group.members : group.members.filter(({ id }) => id === this.choiceOf(group)),
@@ -223,7 +223,7 @@ export class LauncherImport {
     this.#step = 'error';
   }
 
-  /** Begins a new request. Returns a function that tells whether it is still the last one. */
+  /** Begins a new request. Returns a function that tells whether this request is still the last. */
   #ask(): () => boolean {
     const asked = ++this.#asked;
     return () => asked === this.#asked;

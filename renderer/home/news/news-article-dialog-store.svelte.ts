@@ -1,6 +1,5 @@
 import type { NewsItem } from './news-store.svelte.ts';
 
-/** The article that the player reads. */
 class NewsArticleDialogStore {
   #item = $state.raw<NewsItem>();
 

@@ -36,7 +36,7 @@ class NewsStore {
   #address: string | undefined | null = null;
 
   constructor() {
-    // If the configuration arrives after the news and names another address, load them from there.
+    // Loads the news again if the configuration arrives later and changes `newsUrl`.
     $effect.root(() => {
       $effect(() => {
         const { newsUrl } = remoteConfigStore;

@@ -10,7 +10,7 @@ const SLIDE_MS = 350;
 export class QuickplayStore {
   #entries = $state.raw<readonly QuickplayEntry[]>([]);
   #shouldAnimate = $state(false);
-  /** The account whose entries are shown or being loaded; undefined before the first. */
+  /** The account whose entries are shown or loading; undefined until `showAccount` is called. */
   #accountId: string | null | undefined;
   /** Grows with each change of account, so that late answers for an earlier account are dropped. */
   #lastChange = 0;

@@ -3,7 +3,7 @@ import { api } from '../../base/api.ts';
 import { CopyMark } from '../../base/copy-mark.svelte.ts';
 import { serverRecordAddress } from './server-address.ts';
 
-/** Copies a server's address to the clipboard. Create it in the component with the button. */
+/** Copies a server's address to the clipboard. Can only be created in a component's script. */
 export class AddressCopy {
   readonly #mark = new CopyMark();
 

@@ -108,7 +108,7 @@ export class JoinServerDialogStore {
     const { instanceId, reason } = answer;
     if (instanceId === null) return reason;
     void downloadsStore.nameStartedDownload(instanceId, name, iconUrl);
-    // A player who has closed the dialog since then isn't taken into a game.
+    // If the player has closed the dialog during the request, the game isn't started.
     if (opening !== this.#opening) return undefined;
     void this.join(instanceId);
     return undefined;

@@ -31,7 +31,7 @@ export class WelcomeImportStore {
   /** One line for each profile that could not be imported. */
   failures = $state.raw<readonly string[]>([]);
 
-  /** Profiles that can't be imported, and whose folders may hold worlds. */
+  /** Profiles that can't be imported, so their worlds may be left behind. */
   #staying = $state.raw<readonly ImportItem[]>([]);
   #broughtFolders = $state.raw<ReadonlySet<string>>(new Set());
 
@@ -138,7 +138,7 @@ export class WelcomeImportStore {
     }
   }
 
-  /** Sets `#staying`. Profiles that use the shared folder are left out if it holds no worlds. */
+  /** Finds profiles that can't be imported. Skips those whose shared folder holds no worlds. */
   async #findStaying(
     dir: string,
     items: readonly ImportItem[],

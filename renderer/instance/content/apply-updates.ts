@@ -14,7 +14,7 @@ export async function applyUpdates(
     return false;
   }
   const { applied, failed } = await contentStore.applyUpdates(...request);
-  // No notice here: `downloadsStore` shows the failure, or the user has cancelled the updates.
+  // Either `downloadsStore` has already shown this error, or the user has cancelled the updates.
   if (downloadsStore.getInstanceDownload(instanceId)?.status === 'error') return false;
   if (failed === 0) return true;
   tell(m.content_bulk_partial_toast({ ok: applied, failed }));

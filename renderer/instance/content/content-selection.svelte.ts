@@ -92,7 +92,7 @@ export class ContentSelection {
     this.#paths = new Set([...this.#paths, filePath]);
   }
 
-  /** Unselects deleted items: a file that gets the same path later is another item. */
+  /** Unselects deleted items. Otherwise, a new file with the same path would be selected. */
   forgetMissing(): void {
     const installed = new Set(contentStore.installedContent.map(({ filePath }) => filePath));
     const left = [...this.#paths].filter((path) => installed.has(path));
@@ -109,7 +109,7 @@ export function isSelectable({ contentType }: ContentItem): boolean {
   return contentType !== 'world';
 }
 
-/** Returns the keys from `anchor` to `clicked`, in their order; none if one of them is missing. */
+/** Returns the keys from `anchor` to `clicked`, in their order. Empty if `keys` lacks either. */
 export function selectRange(
   keys: readonly string[],
   anchor: string | undefined,

@@ -10,7 +10,7 @@ export const INSTALLED_TYPES = ['mod', 'resourcepack', 'shader', 'datapack'] as 
 
 export type InstalledType = (typeof INSTALLED_TYPES)[number];
 
-/** "all" also stands for several chosen types. */
+/** "all" is used unless exactly one type is chosen. */
 export type InstalledView = InstalledType | 'all';
 
 interface TypeLook {

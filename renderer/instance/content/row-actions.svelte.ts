@@ -10,7 +10,7 @@ import { askAboutDependents } from './ask-about-dependents.ts';
 import type { ContentSelection } from './content-selection.svelte.ts';
 import type { InstalledList } from './installed-list.svelte.ts';
 
-/** What the buttons of a row do, and the button that updates all rows. */
+/** What the buttons of a row do, and what "Update all" does. */
 export class RowActions {
   /** The item that the user is asked about. */
   #toDelete = $state.raw<ContentItem | null>(null);

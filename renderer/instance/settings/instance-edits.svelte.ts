@@ -51,7 +51,7 @@ export class InstanceEdits {
 
   readonly #storedVersion: Required<Chosen>;
   readonly #storedName: string;
-  /** The stored settings when the dialog opened, with what it has saved since. */
+  /** The settings stored when the dialog opened, with what the dialog has saved since. */
   #stored: InstancePatch;
 
   constructor(instance: InstanceRecord) {
@@ -95,7 +95,7 @@ export class InstanceEdits {
     this.#stored = this.#settings();
   }
 
-  /** True even if the new version can't be installed: `version.entry` is undefined then. */
+  /** Also true for a version that can't be installed, for which `version.entry` is undefined. */
   get isVersionChanged(): boolean {
     const stored = this.#storedVersion;
     const { minecraftVersion, loader, loaderVersionId, isLocal } = this.version;

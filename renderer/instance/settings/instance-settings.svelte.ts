@@ -61,7 +61,7 @@ export class InstanceSettings {
     return this.#launcher;
   }
 
-  /** Those of the instance's game version; empty until they are known. */
+  /** The arguments for the instance's game version; empty until they are known. */
   get defaultJvmArgs(): Pick<DefaultJvmArgs, 'args' | 'source'> {
     return this.#defaultJvmArgs;
   }

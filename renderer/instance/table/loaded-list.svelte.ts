@@ -17,7 +17,7 @@ export class LoadedList<Row> {
     return this.#rows ?? [];
   }
 
-  /** True once a request has ended, even while the list is loaded again. */
+  /** False until a request has ended, and again after `restart`. */
   get isReady(): boolean {
     return this.#rows !== null;
   }

@@ -2,7 +2,7 @@ import { searchable } from '../../base/formats/texts.ts';
 
 interface Column<Row> {
   compare: (a: Row, b: Row) => number;
-  /** The first press on its header shows the largest or newest at the top. */
+  /** Whether the largest or newest is at the top until the user turns the order round. */
   startsDescending?: boolean;
 }
 
@@ -10,7 +10,7 @@ interface TableOptions<Row, Name extends string> {
   rows: () => readonly Row[];
   columns: Readonly<Record<Name, Column<Row>>>;
   sortedBy: Name;
-  /** Rows of a higher group stay above the others, whichever way these are sorted. */
+  /** Rows of a higher group stay above the others, however the table is sorted. */
   groupOf?: (row: Row) => number;
   /** What the filter looks through. */
   textsOf: (row: Row) => readonly string[];

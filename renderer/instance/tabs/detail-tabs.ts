@@ -36,7 +36,7 @@ const LOOKS: Record<DetailTabId, { label: Message; icon: LucideIcon }> = {
   console: { label: m.game_card_console, icon: SquareTerminal },
 };
 
-/** In the current language. */
+/** Returns the tab with its label in the current language. */
 export function detailTabItem(id: DetailTabId): DetailTabItem<DetailTabId> {
   const { label, icon } = LOOKS[id];
   return { id, label: label(), icon };

@@ -42,7 +42,7 @@ export class CardInstallation {
     const id = this.#instanceId();
     if (downloadsStore.isInstanceInstalling(id)) return;
     const answer = gameStore.checkInstallation(id);
-    // The card shows a check only if the back end is asked: a cached answer comes at once.
+    // A cached answer comes at once: the card shows "checking" only while the back end is asked.
     this.#isChecking = gameStore.installationChecksInFlight.has(id);
     await answer;
     this.#isChecking = false;

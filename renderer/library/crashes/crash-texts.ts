@@ -76,7 +76,6 @@ const SHARE_ERRORS: Record<ShareLogError, Message> = {
   unknown: m.crash_modal_share_error_generic,
 };
 
-/** A reason that this page doesn't know is shown by its id. */
 export function crashReasonTitle({ id }: CrashFinding): string {
   return REASONS[id]?.title() ?? id;
 }

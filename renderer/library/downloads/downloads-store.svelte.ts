@@ -27,7 +27,7 @@ import { tellUnmetNeeds } from './unmet-needs.ts';
 
 export type DownloadKind = InstallKind | 'java';
 
-/** An installation that waits, runs or has just ended. Every change makes a new record. */
+/** An installation that waits, runs or has just ended. Every change replaces the whole object. */
 export interface InstanceDownloadRow {
   /** The instance's id or, for a Java runtime, the name of its component. */
   readonly instanceId: string;
@@ -45,7 +45,7 @@ export interface InstanceDownloadRow {
   readonly percentage: number;
   readonly status: 'downloading' | 'completed' | 'error';
   readonly cancellable: boolean;
-  /** The back end was asked to cancel it and hasn't answered. */
+  /** The back end was asked to cancel the installation and hasn't answered. */
   readonly cancelling?: boolean;
   readonly error?: string;
   /** Counted from 1; undefined unless the installation is queued. */
@@ -120,7 +120,7 @@ export class DownloadsStore {
 
   /**
    * Shows a row before the back end reports any progress. Call it just before requesting the work.
-   * A row whose work has ended is replaced; one whose work goes on keeps its progress.
+   * A row whose work has ended is replaced. A row whose work goes on keeps its progress.
    */
   setInstanceDownloadName(
     key: string,
@@ -290,7 +290,7 @@ export class DownloadsStore {
 
     const repairer = this.#repairer;
     let tryAgain = retry;
-    // Only whole instances are repaired: a repair wouldn't install a single mod that failed.
+    // Only whole instances are repaired: a repair doesn't add a mod that failed to install.
     if (kind === 'install') {
       tryAgain ??= () =>
         void (repairer?.canRepair(instanceId)
@@ -301,7 +301,7 @@ export class DownloadsStore {
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
-      // For a single file to download by hand, `text` alone is enough: it names the file.
+      // If `details` is only the name of a mod to download by hand, `text` contains that name too.
       ...(details === name ? { message: text } : { message: `${name}: ${text}`, details }),
       action:
         isRetryable && tryAgain
@@ -334,7 +334,7 @@ export class DownloadsStore {
     this.#change(component, failure(report ? summariseFileFailures(report).cause : error));
   }
 
-  /** Does nothing if `#followFailure` has already shown the failure, as it mostly has. */
+  /** Usually `#followFailure` has already shown the failure. Then this does nothing. */
   #followInstanceFailure({ instanceId, error }: InstanceInstallFailed): void {
     if (this.getInstanceDownload(instanceId)?.status === 'error') return;
     this.#change(instanceId, failure(error));

@@ -33,7 +33,7 @@ export function describeInstallFailure(failure: InstallFailure): {
   return { message: reasonMessage(failure) ?? m.install_fail_unknown(), details: failure.detail };
 }
 
-/** The reason in one text, for where no details are shown. */
+/** The reason as one text, for places that show no details. */
 export function installFailureText(failure: InstallFailure): string {
   return reasonMessage(failure) ?? failure.detail;
 }

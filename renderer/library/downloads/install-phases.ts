@@ -1,7 +1,7 @@
 import type { InstallPhase } from '../../../bridge/records/installation.ts';
 import { m } from '../../messages/messages.ts';
 
-/** What users are told: the many steps of an installation come down to these. */
+/** The labels that users see. Several steps of an installation share one label. */
 const GROUP_LABELS = {
   queued: m.download_phase_queued,
   preparing: m.download_phase_preparing,
@@ -37,7 +37,6 @@ const INSTALL_PHASE_GROUPS: Readonly<Record<InstallPhase | 'error', keyof typeof
   cancelled: 'cancelled',
 };
 
-/** A phase that this version doesn't know is shown by its id. */
 export function getPhaseLabel(phase: string): string {
   if (!Object.hasOwn(INSTALL_PHASE_GROUPS, phase)) return phase;
   return GROUP_LABELS[INSTALL_PHASE_GROUPS[phase as InstallPhase]]();

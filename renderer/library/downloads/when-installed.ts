@@ -1,6 +1,6 @@
 import { downloadsStore } from './downloads-store.svelte.ts';
 
-/** Returns whether an instance is ready, once the installation that is under way has ended. */
+/** Waits until the installation of an instance has ended, and returns whether it succeeded. */
 export function whenInstalled(instanceId: string): Promise<boolean> {
   return new Promise((resolve) => {
     const end = (endedId: string, isReady: boolean) => {

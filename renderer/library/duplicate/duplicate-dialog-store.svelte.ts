@@ -7,7 +7,6 @@ class DuplicateDialogStore {
     return this.#instance !== null;
   }
 
-  /** The one to copy. */
   get instance(): InstanceRecord | null {
     return this.#instance;
   }

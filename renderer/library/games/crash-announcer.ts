@@ -68,7 +68,7 @@ export class CrashAnnouncer {
     );
   }
 
-  /** Drops the reported crash: the game only failed to start, and another message says so. */
+  /** Cancels the crash dialog. Call this if the game failed to start: another message says so. */
   withdraw(instanceId: string): void {
     cancel(this.#exits, instanceId);
   }

@@ -55,7 +55,7 @@ export interface RunningInstanceRecord {
   readonly logBuffer: readonly string[];
   /** -1 when the game could not be started. */
   readonly exitCode?: number;
-  /** A crash report's path, or why the launch failed. While preparing, the current step. */
+  /** While preparing: what is being done. After a failure: the crash report's path or the error. */
   readonly crashHint?: string;
   readonly findings?: readonly CrashFinding[];
   readonly endedAt?: number;
@@ -74,7 +74,7 @@ interface Start {
   target?: QuickplayTarget;
   /** Called when the game must be installed first, so that the caller can show the progress. */
   onInstall?: (() => void) | undefined;
-  /** After a failed installation: installs again, even if an older version could be played. */
+  /** Set by "Retry": installs the game again, even if an older version could be played. */
   isRetry?: boolean;
 }
 
@@ -83,7 +83,7 @@ interface Installation {
   failureTitle: () => string;
   /** Shown when the back end gives no reason. */
   unknownFailure: () => string;
-  /** What "Retry" does, if not a repair. */
+  /** What "Retry" does instead of the usual repair of the instance. */
   retry?: (() => void) | undefined;
 }
 
@@ -204,7 +204,7 @@ export class GameStore {
     return instancesStore.getById(instanceId) !== undefined;
   }
 
-  /** The cached answer, whatever its age. */
+  /** Returns the cached status, however old it is. */
   getInstallation(instanceId: string): InstallationStatus | undefined {
     return this.installationStatusCache.get(instanceId);
   }
@@ -309,7 +309,7 @@ export class GameStore {
     }
   }
 
-  /** Returns whether the game can start now. */
+  /** Installs the game if it is missing. Returns whether it can start now. */
   async #ensureInstalled(start: Start): Promise<boolean> {
     const { instanceId, name, target, onInstall, isRetry } = start;
     const retry = () => void this.#launch({ ...start, isRetry: true });
@@ -319,7 +319,7 @@ export class GameStore {
       onInstall?.();
       const [isReady, answer] = await Promise.all([
         whenInstalled(instanceId),
-        // Tells the back end what to start afterwards, if this page is gone by then.
+        // Lets the back end start the game if this page is closed before the installation ends.
         api.game
           .install(instanceId, { ...next, isUnderWay: true })
           .catch((error: unknown) =>
@@ -394,7 +394,7 @@ export class GameStore {
       showAlert({ type: 'error', title: failureTitle(), message: obstacle });
       return false;
     }
-    // `name` may be that of a world that the player wants to play.
+    // Downloads show the instance's name, while `name` may be that of a world or server.
     const instance = instancesStore.getById(instanceId) ?? { name, icon: undefined };
     downloadsStore.setInstanceDownloadName(instanceId, instance.name, instance.icon, { retry });
     this.invalidateInstallation(instanceId);
@@ -430,7 +430,7 @@ export class GameStore {
     return false;
   }
 
-  /** Checks this instance again, and all that weren't installed: instances share game files. */
+  /** Instances share game files, so this also checks the others that weren't installed. */
   #lookForFiles(instanceId: string): void {
     this.invalidateInstallation(instanceId);
     const lacking = [...this.installationStatusCache].filter(([, { installed }]) => !installed);
@@ -442,7 +442,7 @@ export class GameStore {
   #followState({ instanceId, state, exitCode, crashHint, findings }: GameStateChanged): void {
     const record = this.runningInstances.get(instanceId);
     if (isActiveState(state)) {
-      // A run that this window didn't start, such as by a desktop shortcut, gets a new record.
+      // A run that began elsewhere, such as one from a desktop shortcut, gets a new record here.
       const run = this.isRunning(instanceId) ? record! : this.#begin(instanceId, undefined, state);
       this.runningInstances.set(instanceId, { ...run, state, exitCode, crashHint });
       return;
@@ -571,7 +571,7 @@ function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult):
   showAlert({ type: 'warning', title: m.instance_repair_partial_title(), message });
 }
 
-/** The notice stays until the player closes it: malware may already have done harm. */
+/** The notice stays until the player closes it: a malicious mod may already have done harm. */
 function announceRemovedMods(title: string, removed: readonly RemovedMod[]): void {
   if (removed.length === 0) return;
   toastStore.push({

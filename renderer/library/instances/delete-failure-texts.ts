@@ -12,7 +12,7 @@ export function deleteFailureText({ code, error, linkedFrom }: Failure): string 
   return error || m.delete_failed();
 }
 
-/** A default instance is emptied rather than deleted. */
+/** For default instances: only their files are deleted, and they stay in the library. */
 export function purgeFailureText({ code, error, linkedFrom }: Failure): string {
   if (code === 'IO_ERROR') return m.delete_default_failed_io();
   if (code === 'INSTANCE_NOT_FOUND') return m.delete_failed_not_found();

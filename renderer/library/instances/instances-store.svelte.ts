@@ -177,7 +177,6 @@ export class InstancesStore {
     this.#highlightTimer = setTimeout(() => this.clearHighlight(id), HIGHLIGHT_MS);
   }
 
-  /** Does nothing when another instance stands out by now. */
   clearHighlight(id: string): void {
     if (this.#recentlyCreatedId !== id) return;
     clearTimeout(this.#highlightTimer);
@@ -204,7 +203,7 @@ export class InstancesStore {
     try {
       return await api.instances.getDefaultVersionId(id);
     } catch {
-      // Lists go on showing the version known before.
+      // On null, the caller keeps the version that it already knows.
       return null;
     }
   }
@@ -242,7 +241,7 @@ export function gameVersionOf(instance: InstanceRecord): string {
   return instancesStore.resolvedVersions.get(instance.id) ?? instance.minecraftVersion;
 }
 
-/** Like `gameVersionOf`, but empty instead of a default instance's stand-in. */
+/** Like `gameVersionOf`, but empty while a default instance's real version is unknown. */
 export function shownGameVersion(instance: InstanceRecord): string {
   const version = gameVersionOf(instance);
   return isDefaultInstance(instance) && version === instance.type ? '' : version;
@@ -263,7 +262,7 @@ export function isVersionFetchErrorCode(code: string | null | undefined): boolea
   return code === 'MANIFEST_FETCH_FAILED' || code === 'VERSION_JSON_FETCH_FAILED';
 }
 
-/** Played ones first, the latest at the top; the others by age, the newest at the top. */
+/** Played instances come first, the last played at the top. The others follow, the newest first. */
 function byLastPlayed(a: InstanceRecord, b: InstanceRecord): number {
   if (!a.lastPlayed !== !b.lastPlayed) return a.lastPlayed ? -1 : 1;
   return timeOf(b) - timeOf(a);

@@ -5,7 +5,7 @@ import { api } from '../../base/api.ts';
 export class JumpList {
   #sent: string | undefined;
 
-  /** Sends the list only if it has changed, since each picture may need a request. */
+  /** Sends the list only if it has changed, since its pictures may have to be downloaded. */
   async sync(recent: readonly InstanceRecord[]): Promise<void> {
     if (api.app.platform !== 'win32') return;
     const signature = JSON.stringify(recent.map(({ id, name, icon }) => [id, name, icon]));

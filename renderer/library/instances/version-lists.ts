@@ -51,7 +51,7 @@ export async function fetchAllVersionData(): Promise<AllVersionData> {
   const published = new Set(vanilla.versions.map(({ id }) => id));
   return {
     vanilla,
-    // A pack may have brought a version of its own under the name of an official one.
+    // If a modpack's own version has an official name, only the official version is listed.
     local: local.filter(({ id }) => !published.has(id)),
     modded: new Map(modded),
   };

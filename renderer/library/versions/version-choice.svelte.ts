@@ -113,7 +113,7 @@ export class VersionChoice {
     return this.#minecraftVersion;
   }
 
-  /** The chosen version is one that lies only on this machine, and takes no loader. */
+  /** Whether the chosen version exists only on this machine. Such a version takes no loader. */
   get isLocal(): boolean {
     return this.#localEntry !== undefined;
   }
@@ -184,7 +184,7 @@ export class VersionChoice {
     return data.supportedVersions.includes(minecraftVersion);
   }
 
-  /** Keeps the loader, or takes one that shares its button. If neither fits, chooses vanilla. */
+  /** If the loader doesn't support the version, chooses another of its family, or else vanilla. */
   chooseVersion(id: string): void {
     this.#minecraftVersion = id;
     this.#loaderVersionId = '';

@@ -4,7 +4,7 @@ import { findMessage } from '../../messages/messages.ts';
 
 interface ModeChoice {
   id: ColorMode;
-  /** In English. The page shows the message "settings_theme_<id>" instead. */
+  /** The English name. It is never shown: the page shows the message "settings_theme_<id>". */
   name: string;
 }
 

@@ -70,7 +70,7 @@ export class JavaManager {
     }
   }
 
-  /** Stores the source. Returns true if the runtime must be reinstalled to come from there. */
+  /** Stores the source. Returns true if the installed runtime must be replaced by one from it. */
   async setSource(row: JavaRuntimeRow, source: JavaSource): Promise<boolean> {
     const before = this.#sources;
     const { [row.major]: _, ...others } = before;

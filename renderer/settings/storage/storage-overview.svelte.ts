@@ -156,7 +156,7 @@ export class StorageOverview {
     if (this.#isUninstalling || items.length === 0) return;
     this.#isUninstalling = true;
     const first = await Promise.all(items.map(removeItem));
-    // An instance can't be removed while others link to its files, so it is tried again after them.
+    // An instance can only be removed after those that link to it, so it may need a second try.
     const second = await Promise.all(
       items.map((item, index) => (first[index]?.isForLink ? removeItem(item) : first[index])),
     );

@@ -21,7 +21,7 @@ export class LazyComponent {
     return this.#component;
   }
 
-  /** Current values, for `<Shown {...lazy.props} />`. */
+  /** The properties to give to the component, with their current values. */
   get props(): object {
     return this.#props();
   }

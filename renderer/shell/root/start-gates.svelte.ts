@@ -31,7 +31,7 @@ export class StartGates {
   });
 
   constructor() {
-    // Before the screens are drawn, or the login screen would flash up at every start.
+    // This must run before the screens are drawn: the login screen would otherwise flash up.
     $effect.pre(() => {
       if (!authStore.isInitialized) return;
       if (!authStore.activeAccount) this.#signInComplete = false;

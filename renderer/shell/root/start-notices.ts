@@ -11,7 +11,7 @@ import { rootDialogs } from './root-dialogs.svelte.ts';
 
 /**
  * Shows the dialogs of a start one after the other: a newcomer is asked about analytics, and then
- * told of the early access. They appear only once the main layout is shown.
+ * told of the early access. The dialogs stay hidden until the main layout is shown.
  */
 export async function showStartNotices(): Promise<void> {
   try {
@@ -41,7 +41,7 @@ export function choosePerformanceMode(enabled: boolean): void {
   if (enabled) themeStore.setPerformanceMode(true);
 }
 
-/** Shows the notice if the user has never closed it. `goOn` runs once it has been closed. */
+/** Shows the notice if the user has never closed it. `goOn` runs after the notice is closed. */
 function tellOfEarlyAccess(goOn?: () => void): void {
   if (loadFirstRunCompleted()) {
     goOn?.();

@@ -34,8 +34,8 @@ const ALL: ProjectPlan[] = [
 ];
 
 /**
- * What both content platforms offer. Most projects are on both, with the same files; only modpacks
- * have a form of their own on each.
+ * All projects of the two content platforms. Most projects are on both, with the same files. Only
+ * modpacks have different files on each platform.
  */
 export class Catalogue {
   readonly projects: readonly ProjectPlan[];
@@ -60,7 +60,7 @@ export class Catalogue {
   }
 }
 
-/** The part of the catalogue that one platform has, with the modpacks in its form. */
+/** The part of the catalogue that one platform has, with modpacks in that platform's format. */
 export class Shelf {
   readonly projects: readonly ProjectPlan[];
   readonly releases: readonly Release[];

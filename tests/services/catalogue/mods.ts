@@ -311,7 +311,7 @@ export const MODS: ProjectPlan[] = [
     ],
   },
   {
-    // A server plugin: Modrinth lists those among its mods, CurseForge doesn't.
+    // A server plugin: Modrinth lists plugins among its mods, CurseForge doesn't.
     slug: 'night-watch',
     type: 'mod',
     name: 'Night Watch',

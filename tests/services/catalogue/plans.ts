@@ -19,11 +19,11 @@ export interface ProjectPlan {
   categories: string[];
   /** Number of gallery pictures. */
   pictures?: number;
-  /** In Markdown; a short text is made up where it is left out. */
+  /** In Markdown. Without a description, the project gets a short text made from its summary. */
   description?: string;
   downloads: number;
   followers: number;
-  /** Where it is offered; both platforms when left out. */
+  /** The only platform that has the project. If left out, both platforms have it. */
   only?: ContentPlatform;
   /** CurseForge gives other programs no download URLs for this project's files. */
   isWithheld?: boolean;

@@ -67,7 +67,7 @@ async function timeOfResults(page: Page): Promise<number> {
   })()`)) as number;
 }
 
-/** How long the same list takes when it is put into the page as finished markup. */
+/** Returns how long the list of results takes to show when it is inserted as finished markup. */
 async function timeOfMarkup(page: Page): Promise<number> {
   return (await page.evaluate(`(async () => {
     await new Promise((resolve) => setTimeout(resolve, 300));

@@ -66,7 +66,7 @@ const GLFW_KEY_CODES: Readonly<Record<string, number>> = {
   ContextMenu: 348,
 };
 
-/** The game's name of a pressed key, if this version of the game knows it. */
+/** Returns the game's name for a pressed key; undefined if this game version lacks the key. */
 export function keyNameForEvent(
   { code }: KeyboardEvent,
   keys: readonly KeybindKey[],
@@ -75,7 +75,7 @@ export function keyNameForEvent(
   return keys.find((key) => key.type === 'KEYSYM' && key.code === glfwCode)?.name;
 }
 
-/** The game's name of a mouse button, given the browser's number. */
+/** Returns the game's name for a mouse button; `button` is the browser's number for it. */
 export function mouseKeyName(button: number): string | undefined {
   return MOUSE_BUTTON_KEYS[button];
 }

@@ -7,7 +7,7 @@ export interface KeybindConflictEntry {
   atDefault: boolean;
 }
 
-/** Returns, for the id of each binding with conflicts, the ids of those it conflicts with. */
+/** Returns a map from a binding's id to the ids of the bindings that conflict with it. */
 export function findKeybindConflicts(
   entries: readonly KeybindConflictEntry[],
 ): ReadonlyMap<string, readonly string[]> {

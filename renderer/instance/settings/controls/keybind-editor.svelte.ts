@@ -58,7 +58,7 @@ export class KeybindEditor {
     return this.#view?.basedOn;
   }
 
-  /** Bindings of mods, which can only be looked at. */
+  /** The bindings of mods. The player can see them here, but not change them. */
   get foreign(): KeybindView['foreign'] {
     return this.#view?.foreign ?? [];
   }
@@ -133,7 +133,7 @@ export class KeybindEditor {
   /** Gives a pressed key to the waiting binding. Returns false if no binding waits for a key. */
   readonly takeKey = (event: KeyboardEvent): boolean => {
     const binding = this.#waiting();
-    // Ignores repeats: the key that pressed the binding's button may still be held.
+    // Ignores repeats: Enter may still be held from choosing the binding.
     if (!binding || event.repeat) return binding !== undefined;
     const isUnbinding = event.code === 'Escape';
     const key = isUnbinding ? UNBOUND_KEY : keyNameForEvent(event, this.#view?.keys ?? []);

@@ -15,7 +15,7 @@ export function capturePresses(takers: PressTakers): () => void {
   const { signal } = ended;
 
   const swallow = (event: Event) => {
-    // Only a prevented `mousedown` keeps the focus, and none follows a prevented `pointerdown`.
+    // Preventing `mousedown` keeps the focus, but it only comes if `pointerdown` isn't prevented.
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
   };

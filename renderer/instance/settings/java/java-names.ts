@@ -1,4 +1,4 @@
-/** From texts such as "8u51", "17.0.8" and "21"; 0 when there is none. */
+/** Reads versions such as "8u51" and "17.0.8". Returns 0 if the text starts with no digit. */
 export function javaMajorVersion(version: string): number {
   if (/^8[u.]/.test(version)) return 8;
   return Number(/^\d+/.exec(version)?.[0] ?? 0);

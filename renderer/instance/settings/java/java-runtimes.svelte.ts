@@ -49,7 +49,7 @@ export class JavaRuntimes {
         api.java.getAvailable(),
         api.game.getRecommendedJavaComponent(instanceId),
       ]);
-      // Leaves out Intel runtimes on ARM machines: the launcher picks one if the game needs it.
+      // Doesn't offer Intel runtimes on ARM machines: the launcher itself uses them where needed.
       const installed = everything.filter((name) => !isIntelRuntime(name));
       const components = new Set([...available, ...installed]);
       if (recommended) components.add(recommended);

@@ -22,7 +22,7 @@ const SEVERAL = /\s--?[a-z]|^\s*--\S+\s+\S|\B(["']).+\1/i;
 export class JvmArgList {
   readonly #onChange: (args: string[]) => void;
   #rows = $state.raw<readonly JvmArgRow[]>([]);
-  /** The last paste that was split into rows: its row, and the whole list before and after it. */
+  /** The last paste that was split into rows, with the whole list before and after the paste. */
   #paste?: { id: number; before: readonly JvmArgRow[]; after: readonly JvmArgRow[] };
   #isText = $state(false);
   /** The text exactly as the user typed it; undefined until the user edits it. */
@@ -81,8 +81,8 @@ export class JvmArgList {
   }
 
   /**
-   * Takes back a paste that was split into rows, if that was the last change: the browser can't,
-   * since the field is gone. Returns the id of the restored row, or undefined.
+   * Undoes a paste that was split into rows, if that was the last change. The browser can't undo
+   * it, since the field is gone. Returns the id of the restored row, or undefined.
    */
   undoPaste(): number | undefined {
     if (this.#paste?.after !== this.#rows) return undefined;
