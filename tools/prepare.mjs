@@ -138,14 +138,17 @@ function buildPart(part) {
   }
   // Dates the build to its beginning, so that sources saved during the build count as newer.
   utimesSync(path.join(incoming, first), begun, begun);
-  // If another `npm start` has built this part meanwhile, its files stay: it already uses them.
-  if (isUpToDate(part)) {
-    rmSync(incoming, { recursive: true });
-    return;
+  try {
+    // If another `npm start` has built this part meanwhile, its files stay: it already uses them.
+    if (!isUpToDate(part)) {
+      if (existsSync(place)) renameSync(place, outgoing);
+      renameSync(incoming, place);
+    }
+  } catch (error) {
+    // The other start may put its files there at this very moment.
+    if (!isUpToDate(part)) throw error;
   }
-  if (existsSync(place)) renameSync(place, outgoing);
-  renameSync(incoming, place);
-  rmSync(outgoing, { recursive: true, force: true });
+  for (const left of [incoming, outgoing]) rmSync(left, { recursive: true, force: true });
 }
 
 function isNewEnough(version) {
