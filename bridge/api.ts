@@ -425,7 +425,6 @@ export const API = {
   servers: {
     fetch: request<() => ServerList>('servers:fetch'),
     fetchOne: request<(id: number) => ServerDetail>('servers:fetch-one'),
-    /** The user copied a server's address. */
     trackIpCopy: request<(id: number) => void>('servers:track-ip-copy'),
     installModpack: INSTALL_SERVER_MODPACK,
   },
@@ -458,10 +457,7 @@ export const API = {
      * reports follow as events.
      */
     takeUnseenCrashes: request<() => string[]>('game:take-unseen-crashes'),
-    /**
-     * Games that failed to start while no page waited for the answer. Each is told only once. The
-     * page shows the player the game's `failure`. If there is none, the page starts the game again.
-     */
+    /** Games that failed to start while no page waited for the answer. Each is told only once. */
     takeFailedStarts: request<() => FailedStart[]>('game:take-failed-starts'),
     /** Mods that the scan before a launch has deleted. Each is told only once. */
     takeRemovedMods: request<() => RemovedMod[]>('game:take-removed-mods'),

@@ -35,7 +35,7 @@ function splitRuns(version: string): Run[] {
     }
     current.push(character);
   }
-  // The loop stops at a "+", so "+1" gives one empty run. This makes "+1" newer than "".
+  // "+1" gives one empty run. For "", the check at the top gives none, so "+1" counts as newer.
   return [...runs, current].map((characters) => ({ kind: kindOf(characters), characters }));
 }
 

@@ -203,7 +203,7 @@ function isOutdated(laterVersion: string | undefined): boolean {
   return isOlder(VERSION, laterVersion) || !existsSync(PAGES_DIR);
 }
 
-/** Ignores an unfinished sign-in: the player may have updated because signing in fails. */
+/** Whether this copy may quit now, so that the copy that was just started takes its place. */
 function mayGiveWay(): boolean {
   const isStarting = getPlatform().windows.list().length === 0;
   return !isStarting && !getGameRunner().isAnyLaunchingOrRunning() && !wouldRestartBreakOff();
@@ -262,7 +262,7 @@ function listenToProgram(): void {
       app.quit();
       return;
     }
-    // Waits for games to end, before and after the update. If a window opens, the program goes on.
+    // If a window has opened during the update, the program goes on.
     const quitUnlessShown = (): void => {
       if (hasFailedToShow()) app.quit();
     };

@@ -32,8 +32,8 @@ export async function bringPackagesUpToDate(root) {
   if (npm(root, ['install', ...options, ...all]) !== 0) {
     throw new Error('The packages could not be installed.');
   }
-  // npm reports no failure when an optional package can't be fetched, so this looks for missing
-  // packages. `yarn start` installs them with Yarn, which writes no `installedFile` to check.
+  // npm reports no failure when it can't fetch an optional package, so this looks for missing ones.
+  // `yarn start` installs the packages with Yarn instead: then there is no `installedFile` to read.
   const missing = existsSync(installedFile) ? findOutdated() : [];
   if (missing.length > 0) {
     throw new Error(`npm could not install what this system needs: ${missing.join(', ')}`);
@@ -87,9 +87,9 @@ export function isRunningIn(home) {
 }
 
 /**
- * Runs npm on the machine's own Node.js, since Windows can't replace the one among the packages
- * while that runs. npm leaves out packages that are too new for its Node.js, so it is told the
- * version of the Node.js that will run them.
+ * Runs npm on the machine's own Node.js. The program has another one, which npm installs: Windows
+ * couldn't replace that file while npm runs on it. npm leaves out packages that are too new for
+ * its Node.js, so it is told the version of the program's Node.js.
  */
 function npm(root, args) {
   const { npm_execpath: script, npm_node_execpath: node = process.execPath } = process.env;

@@ -71,8 +71,8 @@ export function become(command, args, env = {}) {
 }
 
 /**
- * Passes signals that would end this process on to the child, which then ends in its own time. On
- * Windows the console sends them to both processes, and `kill` would end the child at once.
+ * Sends the child each signal that asks this process to end. The child then ends in its own time.
+ * On Windows the console itself signals both processes, and `kill` would end the child at once.
  */
 export function passSignals(child) {
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
@@ -145,7 +145,7 @@ function buildPart(part) {
       renameSync(incoming, place);
     }
   } catch (error) {
-    // The other start may put its files there at this very moment.
+    // If another `npm start` put its files there at the same moment, those are used.
     if (!isUpToDate(part)) throw error;
   }
   for (const left of [incoming, outgoing]) rmSync(left, { recursive: true, force: true });

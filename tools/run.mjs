@@ -1,4 +1,4 @@
-/** Runs a script on the Node.js among the packages: `node tools/run.mjs FILE [ARGUMENTS]` */
+/** Runs a script on the Node.js in `node_modules`: `node tools/run.mjs FILE [ARGUMENTS]` */
 import { become, nodeFile, prepare } from './prepare.mjs';
 
 await prepare();

@@ -217,7 +217,6 @@ export interface ModpackLink {
   locked?: boolean;
 }
 
-/** A newer version of an installed item. */
 export interface ModUpdate {
   mod: ContentItem;
   latestVersion: ProjectVersion;

@@ -18,7 +18,6 @@ export interface FailureReasonCount {
 /** The files that a batch of downloads could not get, and why. */
 export interface DownloadFailureReport {
   scope: 'game' | 'mod' | 'java';
-  /** Number of files that could not be downloaded. */
   failed: number;
   /** Most frequent first. */
   reasons: FailureReasonCount[];

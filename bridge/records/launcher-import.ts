@@ -59,7 +59,7 @@ export interface ImportProgress {
   source: ImportSourceId;
   id: string;
   name: string;
-  /** Position of the selection, counted from 1. */
+  /** Which of the selected instances is being imported, counted from 1. */
   current: number;
   total: number;
   phase: ImportPhase;

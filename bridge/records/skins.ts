@@ -46,7 +46,6 @@ export interface SkinPreset {
   cape: PresetCape;
   createdAt: number;
   updatedAt: number;
-  /** Sorts the account's presets. */
   order: number;
 }
 

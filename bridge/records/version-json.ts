@@ -51,7 +51,7 @@ export interface ResolvedVersion {
   assets: string;
   assetIndex: AssetIndexReference;
   javaVersion: JavaVersionReference;
-  /** The game's own Java version. Set only if the mod loader needs a newer one: `javaVersion`. */
+  /** The game's own Java version. Set only if `javaVersion` is a newer one for the mod loader. */
   gameJavaVersion?: JavaVersionReference;
   clientDownload?: RemoteFile;
   clientMappingsDownload?: RemoteFile;

@@ -11,7 +11,7 @@ export function checkStartFiles(): void {
   if (problems[0]) throw problems[0];
 }
 
-/** Reads while modules load. If that fails, returns the fallback, and `checkStartFiles` fails. */
+/** If `read` throws a `StartError`, keeps it for `checkStartFiles` and returns the fallback. */
 export function readAtLoad<T>(read: () => T, fallback: T): T {
   try {
     return read();

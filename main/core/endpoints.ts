@@ -16,7 +16,7 @@ export const XBOX_RELYING_PARTY = 'http://auth.xboxlive.com';
 const table = {
   // The maker's own services and pages: fill them in, without a slash at the end. Where one is empty,
   // the feature that needs it is off.
-  /** Updates: names the newest release, at "/stable/releases.json". */
+  /** Updates: the file "/stable/releases.json" below this address names the newest release. */
   UPDATER_MANIFEST_BASE_URL: '',
   /** Updates: the page that lists the releases; their files lie at "/download/v<version>/". */
   UPDATER_RELEASES_URL: '',
@@ -36,9 +36,8 @@ const table = {
   VEXMOOR_SESSION_PROFILE_BASE: '',
   /** A JSON file that helps to find `tarnwick-fx.jar`, which shows players' skins in the game. */
   SKIN_AGENT_MIRROR_URL: '',
-  /** A second place for the same JSON file. */
   SKIN_AGENT_SECOND_MIRROR_URL: '',
-  /** Old games on Apple silicon: a Maven repository with libraries for `built-in-patches.ts`. */
+  /** A Maven repository with libraries for old games on Apple silicon (`built-in-patches.ts`). */
   MAKER_MAVEN_URL: '',
   /** A JSON file with patches that replace those of `built-in-patches.ts`. */
   LIBRARY_PATCHES_URL: '',

@@ -21,8 +21,8 @@ const ends = new Map<string, Promise<unknown>>();
  * The usual mutex, for whoever reads or writes the folder of an instance for longer than a moment:
  * until the task has ended, nobody deletes the folder, and neither a restart nor a player who quits
  * breaks the task off. It begins when all earlier tasks have ended, even if one failed. A task that
- * needs two instances must name both in one call: asking for another lock inside the task may wait
- * for ever. Only inside `withArrivalsLock` can the other locks be asked for.
+ * needs two instances must name both in one call: a task that asks for another lock may wait for
+ * ever. The one exception is `withArrivalsLock`: its tasks may ask for the other locks.
  */
 export const withFilesLock = lockFor('content', 'worlds');
 
@@ -45,7 +45,7 @@ export const withArrivalsLock = lockFor('arrivals');
 export const withInstanceLock: Lock = (instances, task) =>
   withArrivalsLock(instances, () => withFilesLock(instances, task));
 
-/** Keeps the program running while `task` moves all instances. Nobody can use them yet. */
+/** Keeps the program running while `task` moves all instances, before anything else uses them. */
 export function withEveryInstance<T>(task: () => Promise<T>): Promise<T> {
   return inTurn(['every instance'], task);
 }

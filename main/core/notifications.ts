@@ -11,7 +11,6 @@ import { focusMainWindow, isMainWindowFocused, isMainWindowAwake } from './windo
 
 const log = createLogger('Notifications');
 
-/** The setting that allows each event. */
 const NOTIFICATION_SETTING_KEYS: Record<NotificationEvent, keyof AppSettings> = {
   'download-complete': 'notifyDownloadComplete',
   'install-failed': 'notifyInstallFailed',

@@ -74,7 +74,7 @@ export interface Games {
   isAnyLaunching(): boolean;
   /** A game has crashed while no window could show it. */
   hasUnseenCrash(): boolean;
-  /** Returns the instances whose game has just crashed while no window could show it. */
+  /** Returns instances with an unseen crash so recent that a desktop notice may still be due. */
   getFreshCrashes(): string[];
   /**
    * Called when the player closes the main window, which would end the program. Returns true while

@@ -36,7 +36,7 @@ export async function failStart(
   installUpdate?: () => Promise<void>,
 ): Promise<never> {
   log.error('Start failed:', error);
-  // If a version on trial fails, the old version starts next. It tells the player if it fails too.
+  // Doesn't tell the player if this version is on trial: the old one starts next, and may work.
   if (!Installation.of(PROGRAM_DIR)?.isOnTrial) {
     // The player needs one line that says what to do, not where in the program it happened.
     tellFailure(

@@ -42,7 +42,7 @@ class OsKeychainCipher implements TokenCipher {
   }
 
   encrypt(plain: string): string {
-    // An earlier run had no keyring. A later run may have none either, but must read the tokens.
+    // Keeps to the machine key if an earlier run used it: the next run may have no keyring again.
     if (this.#machineKey && this.#hasUsedMachineKey) return this.#machineKey.encrypt(plain);
     this.#requireSecrets(
       'Cannot securely store tokens. On Linux, ensure you have a keyring installed (gnome-keyring, kwallet, etc.).',

@@ -61,7 +61,7 @@ export class DesktopApp implements AppLife {
   async ready(options = { showsWindow: false }): Promise<void> {
     // `file` throws if there is no browser: the player hears of it now, not at the first window.
     log.info(`Windows are drawn by ${this.#host.file}`);
-    // The browser starts before the rest of the program loads, which blocks this process for a while.
+    // Starts the browser first. Otherwise it would have to wait until the whole program has loaded.
     if (options.showsWindow) await this.#host.startEarly();
     this.#startShell().catch((error: unknown) => log.warn('The desktop does not answer:', error));
     this.#watchSleep();

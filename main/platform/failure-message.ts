@@ -6,7 +6,7 @@ const TITLE = 'Tarnwick';
 
 /**
  * Tells the player why the program can't go on: in the terminal and, if nobody may see that, in a
- * message box. If the exit code is set, the player was told already. Each new window clears it.
+ * message box. Does nothing if the exit code is set, since the player was then told already.
  */
 export function tellFailure(message: string): void {
   if (process.exitCode !== undefined) return;
@@ -26,7 +26,7 @@ export function tellFailure(message: string): void {
  */
 function startAlone(program: string, args: string[]): boolean {
   try {
-    // `windowsHide` would hide the message too. Because of `detached` there is no console to hide.
+    // `windowsHide` is left out: on Windows, it would hide the message.
     const child = spawn(program, args, { detached: true, stdio: 'ignore' });
     child.on('error', () => undefined);
     child.unref();

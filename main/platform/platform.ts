@@ -110,9 +110,9 @@ export interface PlatformWindow {
   show(options?: { focus: boolean }): void;
   hide(): void;
   /**
-   * Runs this page invisibly while the window is hidden and not awake. Its posts reach the same
-   * listeners as those of the window's own page. Undefined closes the page. The page also ends when
-   * it crashes or when any window is shown: callers repeat the call to start it again.
+   * Runs this page invisibly while the window is hidden and its own page is closed. The posts of
+   * both pages reach the same listeners. Undefined closes the invisible page. That page also ends
+   * when it crashes or when any window is shown: callers repeat the call to start it again.
    */
   runUnseen(page: string | undefined): void;
   focus(): void;
@@ -238,7 +238,7 @@ export interface Notice {
 }
 
 export interface Tray {
-  /** Whether a click can reach the icon now: a desktop's panel may come later, or go. */
+  /** Whether the icon is shown now. This changes when the desktop's panel starts or ends. */
   readonly isShown: boolean;
 }
 

@@ -201,7 +201,7 @@ export class RecordingWindows implements Windows {
     return this.#onPostSync(window, text);
   }
 
-  /** A page loads an address of a custom scheme. */
+  /** Acts as a page that loads an address of a custom scheme, and returns the answer. */
   async request(url: string): Promise<SchemeResponse> {
     const handler = this.#schemes.get(url.slice(0, url.indexOf(':')));
     if (!handler) throw new Error(`Nobody answers ${url}`);

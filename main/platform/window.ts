@@ -58,7 +58,7 @@ export class DesktopWindow implements PlatformWindow {
   #page: Page | undefined;
   readonly #place: WindowPlace;
   #hideable: HideableWindow | undefined;
-  /** The window is hidden, and its page goes on. */
+  /** Whether the window is hidden while its page keeps running. */
   #keepsPage = false;
   #isVisible = false;
   #isFocused = false;
@@ -341,7 +341,7 @@ export class DesktopWindow implements PlatformWindow {
     // A hidden window gets a new page when it is shown.
     if (!this.#isVisible) return;
     if (how === 'crashed' && performance.now() - this.#lastCrash > RECOVERY_PAUSE_MS) {
-      // A game may be running: the program must not end because of this.
+      // The program goes on after a crash of the browser, since a game may be running.
       this.#lastCrash = performance.now();
       void this.#open();
       return;

@@ -106,7 +106,6 @@ export function otherLoader({ gameType }: Pick<InstanceRecord, 'gameType'>): str
   return m.install_target_other_loader({ loader: loaderDisplayName(gameType) });
 }
 
-/** Returns the text that tells the player that an instance can't use mods or shaders. */
 export function unsupportedText(
   instance: Pick<InstanceRecord, 'type' | 'gameType' | 'modpackInfo'>,
   type: 'mod' | 'shader',

@@ -32,7 +32,7 @@ class LocaleStore {
     await this.#apply(detectInitialLocale());
   }
 
-  /** Shows the stored language. Other windows call this in place of `init`. */
+  /** Shows the stored language. The main window starts with `init`, other windows with this. */
   async restore(): Promise<void> {
     await this.#show(storedLocale() ?? 'en');
   }

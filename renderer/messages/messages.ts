@@ -31,7 +31,7 @@ const en = JSON.parse(english) as Readonly<Record<MessageKey, string>>;
 /** Every message under its key: `m.common_cancel()`, `m.a11y_server_join({ name })`. */
 export const m = table<Messages>(Object.keys(en).map((key) => [key, message(key as MessageKey)]));
 
-/** Every message and `m`, sorted like a module's exports. `findMessage` searches this table. */
+/** The table that `findMessage` searches, sorted by key. */
 export const messageModule = table<Messages & { readonly m: Messages }>(
   [...Object.entries(m), ['m', m] as const].sort(([a], [b]) => (a < b ? -1 : 1)),
 );
@@ -42,7 +42,6 @@ export function findMessage(key: string, params?: MessageParams): string | undef
   return typeof entry === 'function' ? (entry as AnyMessage)(params) : undefined;
 }
 
-/** Like `findMessage`, but returns the key itself if there is no such message. */
 export function messageByKey(key: string, params?: MessageParams): string {
   return findMessage(key, params) ?? key;
 }

@@ -1,4 +1,3 @@
-/** Returns whether a setting was stored, and logs a failure. */
 export async function isStored(change: Promise<void>): Promise<boolean> {
   try {
     await change;

@@ -14,7 +14,7 @@ interface Loader {
   idSuffix?: string;
   /** How the service says that it has nothing for a game version; an empty list when absent. */
   unknown?: StandInAnswer;
-  /** Added to the game version's id in `inheritsFrom` if the loader has its own game versions. */
+  /** What follows the game version's id in `inheritsFrom`, as in Ornithe's "1.12.2-vanilla". */
   parentSuffix?: string;
 }
 

@@ -224,7 +224,7 @@ export class MicrosoftServices extends StandIn {
   }
 }
 
-/** Starts the services with a few players who know each other. Alex sits at the browser. */
+/** Starts the services with a few players who know each other. The sign-in page signs in Alex. */
 export async function startMicrosoft(): Promise<MicrosoftServices> {
   const services = await new MicrosoftServices().start();
   const { friends, wardrobe } = services;

@@ -23,7 +23,7 @@ const VERSIONS = {
 
 type GameVersion = keyof typeof VERSIONS;
 
-/** For 1.20.1, whose asset index and logging file are named like other versions', but differ. */
+/** 1.20.1 has its own asset index and logging file, but names them as other versions do. */
 const LATER_ASSETS = { 'minecraft/lang/nds_de.json': '{"menu.quit":"Speel Enn"}' };
 const LATER_LOGGING_CONFIG = '<Configuration status="WARN"/>';
 

@@ -24,7 +24,7 @@ interface RemoteFile {
   sha1: string;
 }
 
-/** Measures downloading files like the game's assets and checking them, against plain loops. */
+/** Measures how fast the program downloads and checks files, compared with plain loops. */
 export async function run(): Promise<void> {
   const server = fork(path.join(import.meta.dirname, 'servers/static-files.ts'));
   const folder = await mkdtemp(path.join(tmpdir(), 'bench-download-'));

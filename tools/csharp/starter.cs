@@ -36,7 +36,7 @@ static class Starter
             string version = Read(Current);
             if (File.Exists(Previous))
             {
-                // Goes back only if the failed version is still on trial and still current.
+                // Checks both files again: they may have changed while the version ran.
                 if (EndsWell(version) || !File.Exists(Previous) || Read(Current) != version) return;
                 version = Read(Previous);
                 PutBack();

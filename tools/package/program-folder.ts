@@ -37,7 +37,7 @@ function copyPart(part: string, program: string): void {
   if (!existsSync(source)) return;
   cpSync(source, path.join(program, part), {
     recursive: true,
-    // Leaves out packages inside of a package: `runtimePackages` lists them too.
+    // Leaves out packages inside of a package: `makeProgramFolder` copies them separately.
     filter: (file) => !file.slice(source.length).includes('node_modules'),
   });
 }

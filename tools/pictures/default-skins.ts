@@ -37,7 +37,7 @@ interface Box {
   depth: number;
 }
 
-/** Returns a colour's letter, or a point for none. `column` and `row` count from the top left. */
+/** Returns a colour's letter, or "." for no colour. `column` and `row` count from the top left. */
 type Painter = (side: Side, column: number, row: number) => string;
 
 class SkinPicture {

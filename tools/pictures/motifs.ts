@@ -1,6 +1,6 @@
 /**
  * Emblems of 12 by 12 cells. a, b and c are the main colour, its shade and its light; d and e the
- * detail's colour and its shade; k is ink, w white; a point shows the badge.
+ * detail's colour and its shade; k is ink, w white. "." is empty: the badge behind it is seen.
  */
 export const MOTIFS = {
   boulder: [

@@ -1,7 +1,4 @@
-/**
- * The people of the default skins, unfolded. Letters name the colours of `colours`; a point is
- * transparent.
- */
+/** A default skin. Each letter stands for a colour in `colours`, "." for a transparent pixel. */
 export interface SkinDesign {
   colours: Readonly<Record<string, string>>;
   /** Eight rows, each with the right side, face and back. The left side mirrors the right one. */

@@ -95,7 +95,6 @@ export class AccountManager {
     return () => this.#updateListeners.delete(listener);
   }
 
-  /** Calls the listener with the id of each account that is removed. */
   onLogout(listener: (accountId: string) => void): () => void {
     this.#logoutListeners.add(listener);
     return () => this.#logoutListeners.delete(listener);
@@ -143,7 +142,6 @@ export class AccountManager {
     });
   }
 
-  /** Without an id, this means the active account. */
   logout(accountId: string | null = this.#activeId): void {
     if (!accountId) return;
     const accounts = this.#accounts.filter((account) => account.id !== accountId);

@@ -27,7 +27,7 @@ const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
-  // The launcher has no client id that Microsoft accepts. "ERROR" makes friends requests pause.
+  // `not_configured` means that the launcher has no valid client id: a new sign-in wouldn't help.
   not_configured: 'ERROR',
 };
 

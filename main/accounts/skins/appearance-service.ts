@@ -89,8 +89,8 @@ export class AppearanceService {
     let result = worn;
     if (isOtherPicture || isOtherModel) {
       if (!wanted) return { code: 'NOT_FOUND' };
-      // A worn look without a picture can't be saved. A look that was saved before isn't saved
-      // again: if it is missing from the saved looks, the player has changed or deleted it.
+      // Without its picture, the worn look can't be saved. A look that was saved before isn't saved
+      // again: the player may have deleted it since, and it must not come back.
       const isUnsaved =
         wornPicture && !this.#savedPictures.has(`${uuid} ${textureIdOf(wornPicture)}`);
       if (isUnsaved) await beforeReplaced(worn.data);
@@ -104,7 +104,7 @@ export class AppearanceService {
 
   /** Saves the worn look as a preset if no preset matches it. Returns whether one was added. */
   async ensureWornSaved({ uuid, skin, activeCapeId }: Appearance): Promise<boolean> {
-    // The cached skin may be outdated: it is used only if it comes from `skin.url`.
+    // Downloads the skin, unless the cached one comes from the same address.
     const bytes = skin && (await this.#bringInStep(uuid, skin.url));
     if (!bytes) return false;
     const { variant } = skin;

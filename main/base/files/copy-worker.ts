@@ -96,8 +96,8 @@ function copyFile(source: string, destination: string): void {
   } catch (error) {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
-    // Skips a file that a running game has renamed. The folder is checked first, so that no file is
-    // skipped because its drive was gone for a moment.
+    // Skips a file that a running game has renamed. If the folder is missing, too, the drive may be
+    // gone, so the copy fails.
     if (code === 'ENOENT' && existsSync(path.dirname(source)) && !existsSync(source)) return;
     throw error;
   }

@@ -52,7 +52,6 @@ export function forgetFormerContent(file: string): void {
   keepBackup(file, statSync(file).mode);
 }
 
-/** Whether parsed JSON is an object, and not a list or null. */
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
   return typeof value === 'object' && value !== null && !Array.isArray(value);
 }

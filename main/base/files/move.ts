@@ -47,7 +47,7 @@ async function replaceObstruction(source: string, destination: string): Promise<
     await renameFile(destination, aside);
   } catch (error) {
     if (errorCode(error) !== 'ENOENT') throw error;
-    // Nothing stands there, so the refusal was about the source.
+    // Nothing is in the way. A program may hold the source open, and `renameFile` waits for it.
     return renameFile(source, destination);
   }
   try {

@@ -91,8 +91,7 @@ export function isHidden(name: string): boolean {
 
 /**
  * Deletes what earlier runs left half made or half deleted in a folder. Must not be called while
- * something there is being deleted, but a deletion may begin meanwhile. What `addWhenComplete` is
- * still making stays.
+ * something in the folder is being deleted. What `addWhenComplete` is still making stays.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));

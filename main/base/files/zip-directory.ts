@@ -39,8 +39,8 @@ END_MARK.writeUInt32LE(END);
 const LONGEST_COMMENT = 0xffff;
 
 /**
- * Reads the directory of a ZIP archive as a whole, and nothing else of it. Bytes before the
- * archive are skipped, as Java does: some installers put a script there.
+ * Reads the list of all entries in a ZIP archive, but not their content. Bytes before the archive
+ * are skipped, as Java does: some installers put a script there.
  */
 export async function readZipDirectory(source: ByteSource): Promise<ZipRecord[]> {
   const { size, start, end } = await findDirectory(source);

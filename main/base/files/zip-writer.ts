@@ -18,7 +18,7 @@ import {
   STORED,
 } from './zip-format.ts';
 
-/** An entry whose bytes are in memory, or a large file that is only packed while it is written. */
+/** An entry whose bytes are in memory, or a large file, which is packed while it is being added. */
 export type PackedEntry = PackedBytes | PackedFile;
 
 interface EntryName {

@@ -104,7 +104,7 @@ const OFFLINE = new RegExp(`\\b(?:${OFFLINE_WORDS.join('|')})\\b`, 'i');
 
 const CLIENT_TIMEOUTS = new Set(['UND_ERR_HEADERS_TIMEOUT', 'UND_ERR_BODY_TIMEOUT']);
 
-/** Classifies what the HTTP client threw. Failures of anything else are `unknown`. */
+/** Turns any error into a `FetchError`, of the kind `unknown` if it isn't a network error. */
 export function toFetchError(
   error: unknown,
   { callerAborted = false, timedOut = false } = {},

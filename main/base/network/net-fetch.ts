@@ -118,8 +118,8 @@ function without(headers: Record<string, string>, names: string[]): Record<strin
 }
 
 /**
- * Turns the runtime's forms, which the HTTP client doesn't know, into text or bytes. `Response` is
- * used only for `FormData`: its first use loads the runtime's whole `fetch`, which takes time.
+ * Turns `URLSearchParams` and `FormData`, which the HTTP client doesn't know, into text or bytes.
+ * `Response` is used only for `FormData`: its first use is slow, since it loads the whole `fetch`.
  */
 async function packForm(
   body: RequestOptions['body'],

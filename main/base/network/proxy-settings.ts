@@ -138,7 +138,7 @@ function socks(server: string | undefined): string | undefined {
 function settings(found: {
   http: string | undefined;
   https: string | undefined;
-  /** For http or https where that has no proxy of its own. */
+  /** The proxy to use where `http` or `https` is missing. */
   others: string | undefined;
   direct: string[] | undefined;
 }): ProxySettings | undefined {

@@ -28,7 +28,7 @@ const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks', ...MAP_FOLD
 /** Leaves out the files that lock worlds while they are open. */
 const COPY_OPTIONS = { leaveOut: /^session\.lock$/i, followLinks: true };
 
-/** Tells whether an import copies this entry of a game folder that several profiles share. */
+/** When several profiles use one game folder, tells whether an import copies this entry of it. */
 export function isCopiedInstanceEntry(name: string, gameType: GameType): boolean {
   return ALWAYS_SHARED.has(name) || (gameType !== 'vanilla' && SHARED_WHEN_MODDED.has(name));
 }

@@ -14,7 +14,6 @@ interface GameFiles {
   /** The game folder of the other launcher. It may be missing: then nothing is copied. */
   source: string | undefined;
   keep: KeepEntry;
-  /** Moves the files instead of copying them. */
   move?: boolean;
   onStep: ReportStep;
 }

@@ -19,7 +19,7 @@ export function imageMimeType(name: string): string | undefined {
   return MIME_TYPES[path.extname(name).toLowerCase()];
 }
 
-/** A picture of another launcher as a data URL; undefined when there is none that can be used. */
+/** Returns undefined if the file isn't a picture, is too large or can't be read. */
 export async function imageFileToDataUrl(file: string | undefined): Promise<string | undefined> {
   const type = file && imageMimeType(file);
   if (!type) return undefined;

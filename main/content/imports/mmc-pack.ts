@@ -75,7 +75,6 @@ export function jarModKey({ uid }: MmcComponent): string | undefined {
   return JAR_MOD.test(uid) ? uid.replace(JAR_MOD, '') : undefined;
 }
 
-/** Whether only the other launcher knows what the component is. */
 function isCustomComponent(component: MmcComponent): boolean {
   return !KNOWN.has(component.uid) && jarModKey(component) === undefined;
 }

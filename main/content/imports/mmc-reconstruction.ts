@@ -116,7 +116,7 @@ async function write(version: VersionJson, files: BroughtFiles): Promise<Version
   // Many libraries can be copies of one file in the pack: even a small pack could fill the disk.
   const bytes = placed.reduce((sum, { source }) => sum + statSync(source).size, 0);
   await ensureFreeSpace(DATA_DIR, bytes);
-  // Removes the files of an earlier version with this id whose description is lost.
+  // Another version with the same id may have left files in these folders.
   for (const folder of Object.values(foldersOf(id))) await removeAll(folder);
   for (const { source, file } of placed) {
     await mkdir(path.dirname(file), { recursive: true });

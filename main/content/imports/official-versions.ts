@@ -135,7 +135,7 @@ async function findVersions(
     jars.push(
       isBeside ? file.replace(/\.json$/, '.jar') : clientJarPath(jar, path.join(root, 'versions')),
     );
-    // Leaves out `processors`, programs that the installation would run, and `data`, their input.
+    // Leaves out the programs that an installation would run (`processors`) and their `data`.
     const { processors: _, data: __, ...brought } = theirs;
     return (await findPublished(id)) ?? { ...brought, id, broughtBy: 'launcher' };
   });
@@ -152,7 +152,7 @@ async function findPublished(id: string): Promise<VersionJson | undefined> {
   return stored?.broughtBy ? undefined : stored;
 }
 
-/** Whether a version has no known loader. If it isn't Mojang's, somebody has made it by hand. */
+/** Tells whether a version that isn't Mojang's is a custom client: one without a known loader. */
 function isOwnClient(version: VersionJson): boolean {
   return ['custom', 'vanilla'].includes(localVersionGameType(version));
 }

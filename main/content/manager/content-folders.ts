@@ -50,7 +50,7 @@ export function isArchive(filePath: string): boolean {
 
 /** Where a modpack's file may lie now: somebody may have switched it on or off. */
 export function possiblePaths(filePath: string): string[] {
-  // Removes ".disabled" only for mods and packs: a settings file without it may come from a mod.
+  // For "a.json.disabled", this leaves out "a.json": that may be a mod's own settings file.
   return [filePath, isArchive(filePath) ? switchedPath(filePath) : pathWhen(false, filePath)];
 }
 

@@ -140,7 +140,7 @@ export class ContentManager {
     return verifyAndRepairContent(instanceId, this.#tools);
   }
 
-  /** How the manifest and the files differ. Changes neither. */
+  /** Only compares the manifest with the files on disk, and returns the differences. */
   syncWithDisk(instanceId: string): Promise<DiskSyncResult> {
     return syncWithDisk(instanceId, this.#tools);
   }

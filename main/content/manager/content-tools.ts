@@ -17,7 +17,7 @@ export interface ContentTools {
 export const INSTANCE_NOT_FOUND = 'Instance not found';
 export const NOT_IN_MANIFEST = 'Content not found in manifest';
 
-/** Only worlds need the lock that waits until no world is being copied. */
+/** Returns the lock for changing the items. Mods and packs needn't wait while a world is copied. */
 export function lockForContent(items: readonly Pick<ContentItem, 'contentType'>[]): Lock {
   const hasWorld = items.some(({ contentType }) => contentType === 'world');
   return hasWorld ? withFilesLock : withContentLock;

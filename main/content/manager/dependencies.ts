@@ -96,8 +96,8 @@ export async function findSwitchedOff(
 }
 
 /**
- * Returns a function that finds an installed item by project id, and prefers an enabled copy. Items
- * from another source are also found by the id that their project has on the platform of `wanted`.
+ * Returns a function that finds an installed item by project id, and prefers an enabled copy. The
+ * id is the one on the platform of the `wanted` projects, even if the item comes from elsewhere.
  * Items that have no file or are kept aside don't count.
  */
 export async function lookThroughContent(

@@ -261,7 +261,7 @@ async function putInPlace(
   const filePath = before?.filePath ?? wanted.filePath;
   const old = findInstalled(instance, manifest, { ...wanted, filePath });
   if (before && !old) return failedWith(new Error('Installation cancelled'));
-  // This matters only if the item is off now. If it was on before, the player just turned it off.
+  // If the item was on before the download but is off now, the player wants it to stay off.
   const staysDisabled = wanted.staysDisabled || before?.enabled;
   let placed: PlacedContent;
   let kept: ContentItem | undefined;

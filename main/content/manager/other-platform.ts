@@ -10,8 +10,8 @@ import { log } from './content-tools.ts';
 import { hashFiles, sha1OfItems } from './identify-files.ts';
 
 /**
- * Finds out which projects a platform has for items that came from elsewhere. The keys are the
- * items' paths. Callers use this to avoid a second copy of a mod, which the game refuses.
+ * Finds the projects on `platform` that have the same files as items from other sources. The keys
+ * are the items' paths. Callers use this to avoid a second copy of a mod, which the game refuses.
  */
 export async function findProjectsOn(
   platform: ContentPlatform,

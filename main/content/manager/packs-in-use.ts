@@ -68,7 +68,7 @@ async function changeNames(
   // A player who has made it read-only wants it to stay as it is.
   if ((mode & 0o222) === 0) return;
   const bytes = await readFile(target);
-  // Old versions of the game write in the system's encoding.
+  // Old versions of the game use other encodings, whose bytes `latin1` keeps as they are.
   const encoding = isUtf8(bytes) ? 'utf8' : 'latin1';
   const text = bytes.toString(encoding);
   const changed = text.replace(pattern, (written) => {

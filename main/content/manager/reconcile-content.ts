@@ -66,8 +66,8 @@ export async function reconcileInstalling(
 }
 
 /**
- * Adds files to the manifest that the player has put into the instance by hand, so that none is
- * installed twice. If the game uses none of them, this changes nothing and returns false.
+ * Adds the instance's unlisted files to its manifest, so that none is installed twice. If the game
+ * uses none of these files, this changes nothing and returns false.
  */
 export async function listNewFiles(instanceId: string, tools: ContentTools): Promise<boolean> {
   const instance = getInstances().getInstance(instanceId);

@@ -18,9 +18,9 @@ export async function loadWithRenamedFiles(instance: InstanceRecord): Promise<Co
 }
 
 /**
- * Updates items whose files somebody has switched or renamed by hand: otherwise a modpack's mod
- * would count as the player's own. When a modpack's missing file is back, lists its item again.
- * Returns how many items have found their file.
+ * Updates items whose files somebody has renamed, or turned on or off, by hand. Otherwise a mod of
+ * a modpack would count as the player's own. When a modpack's missing file is back, lists its item
+ * again. Returns how many items have found their file.
  */
 export async function followRenamedFiles(
   instance: InstanceRecord,
@@ -65,7 +65,7 @@ export async function followRenamedFiles(
   return missing.length + awayFromModpack.length - lost.length;
 }
 
-/** Finds files of missing items outside the content folders, where modpacks may put data packs. */
+/** Looks outside the content folders for missing files: modpacks may put data packs there. */
 function findElsewhere(
   instance: InstanceRecord,
   sought: readonly ContentItem[],

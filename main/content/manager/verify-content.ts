@@ -70,7 +70,7 @@ export async function verifyAndRepairContent(
     ]);
   };
   return withArrivalsLock(instanceId, () => {
-    // Worlds are locked only if the manifest lists any. If not, they can be changed during repairs.
+    // If the manifest lists no world, the repair needn't wait for worlds that are being copied.
     const lock = lockForContent(loadContentManifest(instanceId).content);
     return lock(instanceId, repair);
   });

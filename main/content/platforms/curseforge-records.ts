@@ -59,7 +59,7 @@ export interface CurseforgeMod {
   categories: { slug: string }[];
   /** The newest files, one for each game version, loader and kind of release. */
   latestFilesIndexes: { fileId: number; gameVersion: string; modLoader?: number | null }[];
-  /** A missing address may be an empty text. */
+  /** For an address that the project doesn't have, the platform may send an empty text. */
   links?: Partial<
     Record<'websiteUrl' | 'sourceUrl' | 'issuesUrl' | 'wikiUrl', string | null>
   > | null;

@@ -29,7 +29,7 @@ export function wantsUnnamedLoaders({
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
-  // Prefers Fabric, as Quilt runs its mods too. If sent, `modLoaderTypes` overrides `loaderType`.
+  // `loaderType` is a single loader: Fabric if possible, as Quilt runs its mods too.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [
     ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),

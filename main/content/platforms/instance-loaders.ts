@@ -18,8 +18,8 @@ export function instancePackLoaders({
 }
 
 /**
- * The loaders that mark data packs and resource packs on Modrinth, where the same project can also
- * have mods or shaders. In a project with shaders, resource packs have "vanilla" or "canvas".
+ * The loaders that Modrinth names for data packs and resource packs. Filtering by them leaves out
+ * the mods and shaders that the same project may have.
  */
 const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
   datapack: ['datapack'],

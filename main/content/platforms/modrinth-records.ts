@@ -216,7 +216,6 @@ function contentTypeOf(projectType: string): ContentType {
   return oneOf(CONTENT_TYPES, projectType) ?? 'mod';
 }
 
-/** Data packs are mods whose only loader is "datapack". */
 function isDataPack({ project_type, loaders }: ModrinthProject): boolean {
   return project_type === 'mod' && loaders.length > 0 && loaders.every((it) => it === 'datapack');
 }

@@ -90,7 +90,7 @@ export async function deleteWorld(
   });
 }
 
-/** Also copies a world that the game has open. */
+/** Works even while the game has the world open. */
 export function copyWorld(
   fromId: string,
   folderName: string,

@@ -16,7 +16,7 @@ export interface BootConfig {
   prevDataDir?: string | undefined;
   /** All data was copied to the new folder, and what is left in the former one can be deleted. */
   hasArrived?: boolean | undefined;
-  /** The folder has held the data. If the data is gone later, the folder's drive is missing. */
+  /** `dataDir` was marked as the data folder. If it is empty later, its drive must be missing. */
   isMarked?: boolean | undefined;
 }
 

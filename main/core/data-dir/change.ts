@@ -51,7 +51,7 @@ export async function changeDataDir(
   try {
     holdsLibrary = await isLibrary(target, defaultDataDir);
     const isNew = !isDefault && !holdsLibrary;
-    // A library that lies in the program's folder already can still be opened.
+    // No data may move into the program's folder. A library that is already there can be opened.
     if (isNew && isInsidePath(await realPlace(target), await realPlace(programDir))) {
       return { success: false, error: 'invalid' };
     }

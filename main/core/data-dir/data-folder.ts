@@ -34,8 +34,8 @@ export async function assertReadableLibrary(folder: string): Promise<void> {
 }
 
 /**
- * Whether a folder has a library: then choosing the folder opens that library, and moves no data.
- * An unused library in the default folder doesn't count: data that is moved there replaces it.
+ * Whether a folder has a library. If so, a player who chooses the folder opens that library, and no
+ * data is moved. In the default folder, a library counts only if the player has used its instances.
  */
 export async function isLibrary(folder: string, defaultDataDir: string): Promise<boolean> {
   if (!holdsData(folder)) return false;

@@ -32,7 +32,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
   ensureWritableFolder(target);
   const arrivals = path.join(target, ARRIVALS);
   if (hasArrived) {
-    // A target without copies or data is an empty folder in the place of a missing drive.
+    // All data was copied to the target. If nothing is there now, its drive must be missing.
     if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
   } else if (await isSameFilesystem(source, target)) {
     await takePlaces((await readdir(source)).filter(isMoved), source, target);
@@ -43,7 +43,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
 
   try {
     if (!hasArrived) {
-      // A move that a power cut has ended may have left copies here.
+      // If a power cut broke off an earlier move, its copies may still be here.
       await removeAll(arrivals);
       await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
       await mendLinks(arrivals, move);

@@ -128,9 +128,9 @@ export class DataDirStartup {
       this.#setStatus({ phase: 'running', percent: 0 });
       try {
         if (isLost()) throw new Error(`There is no data in ${source}`);
-        // Creates only the default folder. If a chosen folder is missing, so is its drive.
+        // A chosen folder isn't created: with its drive missing, data would go to another drive.
         if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
-        // The lock keeps the program from ending: a move that breaks off has to begin anew.
+        // `withEveryInstance` keeps the program running: a move that breaks off has to begin anew.
         await withEveryInstance(() =>
           moveDataDirEntries({
             source,
@@ -208,7 +208,7 @@ export class DataDirStartup {
 
   #relaunchWith(folder: string): never {
     const { bootFile, defaultDataDir, relaunch } = this.#options;
-    // `isMarked` is true because the data was not moved out of `folder` after all.
+    // Unless `folder` is the default one, an earlier run has marked it as the data folder.
     const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
     writeBootConfig(bootFile, config);
     return relaunch();

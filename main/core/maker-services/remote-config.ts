@@ -7,7 +7,7 @@ import { addressOf } from './address.ts';
 
 const log = createLogger('RemoteConfig');
 
-/** The maker's arrangement of the start page. */
+/** Fetches the start page's settings, which the launcher's maker publishes. */
 export async function fetchRemoteConfig(): Promise<RemoteConfig> {
   log.debug('Fetching remote config');
   try {

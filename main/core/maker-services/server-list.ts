@@ -46,7 +46,7 @@ export async function trackAddressCopy(id: unknown): Promise<void> {
     log.warn(`Ignoring ip-copy track for invalid server id: ${String(id)}`);
     return;
   }
-  // Only a refusal stops the report: builds without analytics never ask players for consent.
+  // The report needs no consent: builds without analytics never ask for it. But a refusal counts.
   if (!endpointTable.SERVER_API_BASE || appSettings.disableAnalytics) return;
   try {
     const response = await fetchWithRetry(`${endpointTable.SERVER_API_BASE}/${id}/ip-copy`, {

@@ -23,7 +23,7 @@ export class InstallAttempts {
     this.#state.installAttemptCount++;
   }
 
-  /** Returns the last installed version if an older one runs. Undefined after too many failures. */
+  /** Returns a newer version that was installed but doesn't run. Undefined after too many tries. */
   findMissing(running: string): string | undefined {
     const { lastInstallAttemptVersion: version } = this.#state;
     return isOlder(running, version) && !this.#isStuck ? version : undefined;

@@ -28,10 +28,9 @@ import type { UpdaterState, UpdaterStateFile } from './updater-state.ts';
 const log = createLogger('Updater');
 
 const HOUR_MS = 60 * 60 * 1000;
-/** After this time without a start, the program restarts by itself for an update. */
+/** If the last start was this long ago, the program restarts by itself once it has an update. */
 const LONG_ABSENCE_MS = 14 * 24 * HOUR_MS;
 
-/** How far an update is. Only an error has a message, a kind and a stage. */
 type Situation =
   | { phase: Exclude<UpdaterPhase, 'error'> }
   | {
@@ -50,28 +49,28 @@ export interface UpdateManagerOptions extends OngoingWork {
   clock: Clock;
   fetchManifest: FetchManifest;
   isPlaying: () => boolean;
-  /** Whether no window can be shown: the program then ends as soon as it has the update. */
+  /** Whether no window can be shown, and the program only waits for its update before it ends. */
   hasFailedToShow: () => boolean;
   restart: () => void;
   openPage: (address: string) => void;
 }
 
 /**
- * Keeps this copy up to date, and tells the windows how far an update is. These are its steps, and the
- * methods stand in the same order:
+ * Keeps this copy up to date, and tells the windows how far an update is. These are its steps, and
+ * the methods stand in the same order:
  *
  * 1. **Start.** From now on there is a check every hour, and at each call of `checkUnasked`, such
  *    as when no game is running any more.
- * 2. **Check.** The maker tells which release is the newest. If the player doesn't have it, the updater
- *    looks for its files.
+ * 2. **Check.** The maker tells which release is the newest. If the player doesn't have it, the
+ *    updater looks for its files.
  * 3. **Found.** The updater downloads the release at once.
- * 4. **Downloaded.** The release waits until the player wants it, or until the program ends. After a long
- *    absence, for example, the program restarts by itself.
+ * 4. **Downloaded.** The release waits until the player wants it, or until the program ends. If the
+ *    player hadn't started the program for a long time, for example, it restarts by itself.
  * 5. **Installed.** The new version runs from the next start on. If it doesn't work, the old one runs
  *    again, and knows from the stored state that an attempt has failed.
  *
- * After the steps come the failures, then what else the player can ask for, and then what others want to
- * know.
+ * Below the methods for these steps are those for failures, then those for the player's other
+ * wishes, and then those that tell other parts of the program about updates.
  */
 export class UpdateManager {
   readonly #options: UpdateManagerOptions;
@@ -437,7 +436,7 @@ export class UpdateManager {
     return this.#updater === undefined;
   }
 
-  /** Whether this run has got beyond the loading screen, and the maker has answered lately. */
+  /** Whether this run got beyond the loading screen, and the maker's server has answered lately. */
   get works(): boolean {
     return this.#hasShownScreen && this.#maker.lock.reason !== 'stale';
   }

@@ -11,7 +11,7 @@ export interface OngoingWork {
   isWorkGoingOn: () => boolean;
   /** Calls `run` as soon as no game is running and no other work goes on. */
   whenIdle: (run: () => void) => void;
-  /** Calls `run` once a restart loses no work. Games may run on. Returns whether `run` waits. */
+  /** Like `whenIdle`, but ignores running games. Returns whether other work delays `run`. */
   whenDone: (run: () => void) => boolean;
   /** Whether a game has crashed, and the player doesn't know yet: after a restart nobody would tell him. */
   hasUnseenCrash: () => boolean;
@@ -30,7 +30,7 @@ export interface UpdateRestartOptions extends OngoingWork {
 /** Finds the moment for the restart that brings an update. */
 export class UpdateRestart {
   readonly #options: UpdateRestartOptions;
-  /** Whether a restart that can no longer be cancelled waits for work to end. */
+  /** True while a restart without a countdown waits for work to end. It can't be cancelled. */
   #isDue = false;
   /** The countdown begins as soon as no work goes on and no game is played. */
   #isWaiting = false;
@@ -50,7 +50,7 @@ export class UpdateRestart {
     return this.#isWaiting || this.#countdown !== undefined;
   }
 
-  /** Restarts at the player's request. Games don't delay this; returns whether other work does. */
+  /** Restarts as the player asked, even during a game. Returns whether other work delays this. */
   request(): boolean {
     return this.#restart({ unattended: false });
   }
@@ -68,7 +68,7 @@ export class UpdateRestart {
     }
   }
 
-  /** Stops the countdown, or the wait for it. If `#isDue` is set, the restart still comes. */
+  /** Cancels a countdown, even before it begins. A restart without a countdown still comes. */
   cancel(): void {
     this.#isWaiting = false;
     this.#countdown?.cancel();

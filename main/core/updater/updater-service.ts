@@ -73,9 +73,9 @@ export async function startTrial(): Promise<void> {
   const { app, windows } = getPlatform();
   windows.onCreated((window) => trial.follow(window));
   app.on('willQuit', () => manager.installOnQuit());
-  // Must run after `installOnQuit`: if that installs a new version, this one's trial is over.
+  // Must run after `installOnQuit`: otherwise a failed update could fall back to a broken version.
   app.on('willQuit', () => trial.end());
-  // If no window can be shown, the program quits only when no game runs. The trial ends at once.
+  // Ends the trial at once: if no window can be shown, a running game may delay `willQuit`.
   app.on('allWindowsClosed', () => trial.end());
   trial.begin();
 }
@@ -104,7 +104,7 @@ export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }
 
-/** Returns undefined where a copy can't replace itself, or can't tell the maker's releases from others. */
+/** Returns undefined if the launcher can't update itself, for example in a read-only folder. */
 function createAppUpdater(): AppUpdater | undefined {
   const installation = getInstallation();
   if (!installation || !canBeUpdated()) {

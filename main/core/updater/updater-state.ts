@@ -50,7 +50,7 @@ export class UpdaterStateFile {
     this.#key = createHash('sha256').update(options.passPhrase).digest();
   }
 
-  /** Never fails: if the file can't be read, it returns the state of a new copy. */
+  /** Never fails: if the file can't be read, the launcher counts as newly installed. */
   load(): UpdaterState {
     const { file, legacyFile } = this.#options;
     try {

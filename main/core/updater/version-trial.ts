@@ -44,7 +44,7 @@ export class VersionTrial {
     const mayBeLoading = (): boolean => isFresh(shownAt, FIRST_SCREEN_MS, clock.now());
     window.on('closeRequested', () => {
       this.#wasClosedEarly = mayBeLoading();
-      // A single early close isn't giving up: the player may want the window in the tray.
+      // If this version doesn't work, a player who closes its window late or twice has given up.
       hasGivenUp = wasClosed || !this.#wasClosedEarly;
       wasClosed = true;
     });
@@ -56,13 +56,13 @@ export class VersionTrial {
     window.on('shown', () => {
       shownAt = clock.now();
       this.#wasClosedEarly = false;
-      // The player had given up on this version. It still doesn't work, so it is judged at once.
+      // If this version didn't work when the player closed its window, it is judged now, not later.
       if (hasGivenUp && !manager.works) this.#look();
       this.begin();
     });
   }
 
-  /** Called as the program quits. If this version works, being killed now is no failure. */
+  /** Called as the program quits. If the system kills a version that works, that is no failure. */
   end(): void {
     const { installation, manager } = this.#options;
     if (manager.works) installation.pauseTrial();
@@ -76,7 +76,7 @@ export class VersionTrial {
 
   #look(): void {
     const { installation, manager, isWorkGoingOn, restart } = this.#options;
-    // A window that was closed early may have no page left to show that this version works.
+    // A window that was closed early may have had no time to report that this version works.
     if (!manager.works && this.#wasClosedEarly) installation.pauseTrial();
     if (manager.works && manager.hasHeardFromMaker) {
       void manager.confirmVersion();

@@ -27,7 +27,7 @@ export function isAnyWindowAwake(): boolean {
     .some((window) => window.isAwake);
 }
 
-/** Whether the player was told that no window can be shown. The program then only waits for its update. */
+/** Whether the program can't show any window, and has told the player so. */
 export function hasFailedToShow(): boolean {
   return process.exitCode !== undefined && getPlatform().windows.list().length === 0;
 }

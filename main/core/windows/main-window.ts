@@ -100,7 +100,6 @@ export function setMainWindow(window: PlatformWindow): void {
   });
 }
 
-/** Shows the main window, and makes it anew when it was closed for good. */
 export function showMainWindow(): void {
   if (!mainWindow) createMainWindow();
   focusMainWindow();

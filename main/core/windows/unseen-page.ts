@@ -25,7 +25,7 @@ export function tellWhileHidden(hasFriends: () => boolean, clock: Clock = system
     const before = running;
     running = games.getRunningCount();
     if (wouldRestartBreakOff()) lastWorkAt = clock.now();
-    // Work that ended with the start of a game is no news, so the unseen page needn't run for it.
+    // If a game has just started, the work was its launch: there is nothing to tell the player.
     else if (running > before) lastWorkAt = -Infinity;
     const { shell, windows } = getPlatform();
     const [window] = windows.list();

@@ -24,7 +24,6 @@ export interface DownloadErrorClass {
   status?: number;
 }
 
-/** Tells why a file could not be downloaded. */
 export function classifyDownloadError(error: unknown): DownloadErrorClass {
   if (error instanceof MismatchError) {
     return { reason: error.subject === 'Size' ? 'other' : 'hash_mismatch' };

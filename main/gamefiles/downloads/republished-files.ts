@@ -29,8 +29,8 @@ export function keptCopy({ path, expectedHash = '' }: RepublishedFile): string |
 }
 
 /**
- * Replaces files of other versions by this version's own, where a copy of these was kept. Copies of
- * the replaced files are kept too. Never fails: the game also starts with another version's files.
+ * Two versions may need different files at one path. Backs up the other version's file, and puts
+ * this version's back if it was backed up. Never fails: the game also starts with the other file.
  */
 export async function bringBackOwnFiles(
   version: ResolvedVersion,

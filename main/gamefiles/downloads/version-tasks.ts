@@ -100,7 +100,6 @@ function versionFile(...parts: string[]): string {
   return safeJoinInside(VERSIONS_DIR, ...parts);
 }
 
-/** Returns the absolute path of a library. */
 export function libraryFile(relative: string): string {
   return safeJoinInside(LIBRARIES_DIR, relative);
 }

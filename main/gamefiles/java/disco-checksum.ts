@@ -8,7 +8,6 @@ export interface Checksum {
   /** Lower-case hexadecimal. */
   checksum: string;
   checksumType: 'sha1' | 'sha256' | 'sha512';
-  /** Who published it. */
   checksumSource: 'vendor' | 'disco';
 }
 

@@ -51,7 +51,6 @@ export function writeRemoteManifest(file: string, manifest: RuntimeFileManifest)
   );
 }
 
-/** Writes the list with the hashes of the files that are there. */
 export async function writeManifestFromDisk(file: string, folder: string): Promise<void> {
   const entries = new Map<string, CheckedFile>();
   for (const name of await listRuntimeFiles(folder)) {

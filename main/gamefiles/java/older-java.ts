@@ -36,7 +36,7 @@ export function brokenSince(platform: Platform): string {
   return isIntelMac(platform) ? '8.0.251' : '8.0.321';
 }
 
-/** The earlier builds that are still offered, as a range that the catalogue understands. */
+/** Returns a range of Java 8 builds that break no games, in the form that the catalogue expects. */
 export function olderJavaVersions(platform: Platform): string {
   return `${isIntelMac(platform) ? '8.0.222' : '8.0.302'}..<${brokenSince(platform)}`;
 }

@@ -48,7 +48,7 @@ export class RuntimeFolders {
     return runtimePlatformKey(this.platformOf(component));
   }
 
-  /** The folder with a runtime and its records. ARM and Intel builds are in separate folders. */
+  /** Returns the folder to delete with a runtime. On ARM, an Intel build has its own folder. */
   everythingOf(component: string): string {
     if (runsIntelPrograms(this.platform)) return this.#beside(component);
     return path.join(this.root, component);

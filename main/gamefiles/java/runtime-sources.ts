@@ -23,7 +23,7 @@ export class RuntimeSources {
   readonly #folders: RuntimeFolders;
   readonly #mojang: MojangRuntimes;
   readonly #disco: DiscoClient;
-  /** The Java versions that games have named along with their runtimes. */
+  /** The Java version that games expect of each runtime, by the runtime's name. */
   readonly #named = new Map<string, number>();
 
   constructor(options: { folders: RuntimeFolders; mojang: MojangRuntimes; disco: DiscoClient }) {

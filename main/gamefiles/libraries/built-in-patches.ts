@@ -88,7 +88,7 @@ function objcBridge(maker: string): LibraryPatch {
   };
 }
 
-/** Replaces Objective-C bridge 1.0 with 1.1. The game itself uses 1.1 only with Java 9 or later. */
+/** Replaces Objective-C bridge 1.0 with 1.1, except for Java 8: the game never uses 1.1 with it. */
 function publicObjcBridge(): LibraryPatch {
   return {
     id: 'public-objc-bridge-macos-arm64',

@@ -12,7 +12,7 @@ const log = createLogger('Version/Library');
 export interface ResolvedLibrary {
   /** A Maven coordinate. */
   name: string;
-  /** Relative to the libraries folder. It may come from a stranger's document: not checked yet. */
+  /** Relative to the libraries folder. It may contain `../`, so join it with `safeJoinInside`. */
   path: string;
   /** Absent when the version doesn't say what hash the file must have. */
   artifact?: RemoteFile;
@@ -24,7 +24,7 @@ export interface ResolvedLibrary {
 /** An archive of native libraries, to be unpacked before the game starts. */
 export interface ResolvedNative {
   name: string;
-  /** Relative to the libraries folder, and not checked yet. */
+  /** Relative to the libraries folder. It may contain `../`, so join it with `safeJoinInside`. */
   path: string;
   /** Its hash may be empty and its size 0. */
   artifact: RemoteFile;
@@ -35,7 +35,6 @@ export interface ResolvedNative {
 export interface ResolveOptions {
   /** Leaves out what must not be on the class path. True by default. */
   forClasspath?: boolean;
-  /** Leaves out what no repository serves. */
   skipNonDownloadable?: boolean;
 }
 

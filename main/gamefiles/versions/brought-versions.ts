@@ -16,7 +16,7 @@ export function ownPlaces(id: string, by: NonNullable<VersionJson['broughtBy']>)
   return { jar: `${id}@${by}`, libraries: `${by}s/${id}` };
 }
 
-/** Gives the files of a brought version their own folders. Other versions stay as they are. */
+/** Gives the files of a version from a modpack or another launcher their own folders. */
 export function withOwnPlaces(version: VersionJson): VersionJson {
   const { jar, ...rest } = version;
   const { id, broughtBy, inheritsFrom, downloads, libraries = [], logging } = rest;

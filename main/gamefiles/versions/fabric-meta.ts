@@ -21,7 +21,7 @@ export interface FabricMetaConfig {
   libraryUpgradesRoute?: string;
 }
 
-/** A list of changed game versions on which a loader builds instead of the game's own. */
+/** A list of game versions that a loader's maker has changed for that loader. */
 export interface ParentManifest {
   url: string;
   /** Added to the id of a changed version, to tell it from the id of the game's own version. */
@@ -54,7 +54,7 @@ export function fabricMetaConfig(gameType: string): FabricMetaConfig {
   return config();
 }
 
-/** The services of loaders that build on a list of changed game versions. */
+/** Returns the configs of loaders whose makers have changed game versions for them. */
 export function configsWithParentManifest(): (FabricMetaConfig & {
   parentManifest: ParentManifest;
 })[] {

@@ -18,7 +18,7 @@ export async function installerVersionList(loader: InstallerLoader): Promise<Mod
   };
 }
 
-/** The id of the version that the installer of a build makes. */
+/** Returns the version id of a loader that comes with an installer, such as Forge. */
 export function installerVersionId(
   loader: string,
   gameVersion: string,

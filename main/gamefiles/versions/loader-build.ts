@@ -1,6 +1,6 @@
 import type { InstallerLoader } from '../../../bridge/game-types.ts';
 
-/** One build of a loader whose versions are made by its installer. */
+/** A published build of Forge or NeoForge, with its installer. */
 export interface LoaderBuild {
   /** Its version in the Maven repository. */
   raw: string;

@@ -59,7 +59,7 @@ export function withoutGameVersion(version: string): string {
   return version.startsWith(prefix) ? version.slice(prefix.length) : version;
 }
 
-/** Finds a build that is missing from the repository's list: on some days, most builds are. */
+/** Finds a build that isn't in the repository's list. On some days, the list lacks most builds. */
 export async function findUnlistedNeoForge(
   mcVersion: string,
   loaderVersion: string,

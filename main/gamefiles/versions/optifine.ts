@@ -15,7 +15,6 @@ export interface OptifineInstallerInfo {
   edition: string;
   /** Game version and edition in one, such as "OptiFine_1.20.1_HD_U_I6". */
   optifineVersion: string;
-  /** Absent when the jar contains no launch wrapper. */
   launchwrapperVersion?: string;
   /** Whether Forge can load the jar as a mod. */
   modCompatible: boolean;

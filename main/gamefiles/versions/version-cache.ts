@@ -99,7 +99,7 @@ export class VersionCache {
     return readStoredJson(this.#listFile('vanilla'), isVersionManifest);
   }
 
-  /** The game versions on which a Fabric-like loader builds: the game's own, or changed ones. */
+  /** Returns the game versions that a Fabric-like loader needs. Its maker may have changed them. */
   getParentManifest({ parentManifest }: FabricMetaConfig): Promise<VersionManifest> {
     if (!parentManifest) return this.getVanillaManifest();
     const { cacheName, url } = parentManifest;
@@ -118,7 +118,7 @@ export class VersionCache {
     return (await this.findVanillaVersion(id)) ?? this.findSyntheticParent(id);
   }
 
-  /** The changed game version that an id such as "1.12.2-vanilla" stands for. */
+  /** Finds a version like "1.12.2-vanilla": without a loader, but changed by a loader's maker. */
   async findSyntheticParent(id: string): Promise<VersionSource | undefined> {
     for (const config of configsWithParentManifest()) {
       const { idSuffix } = config.parentManifest;
@@ -138,9 +138,8 @@ export class VersionCache {
   }
 
   /**
-   * Returns a version's description. If the source has an id, a copy on disk is used before the
-   * network, and a fetched description gets that id. `refresh` replaces the copy, but only by a
-   * good description. What a pack or another launcher has brought doesn't count as a copy.
+   * Returns a version's description. If `source` has an id, a stored copy is preferred to a
+   * download. Without an id, a stored copy is used only if the network fails.
    */
   getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
     const { url, sha1, id } = source;

@@ -20,7 +20,6 @@ const CRASH_REPORT_NAME = /^crash-.*\.txt$/i;
 /** Number of characters that pages get of a crash report. The rest is cut off. */
 const MAX_CONTENT_LENGTH = 524_288;
 
-/** Follows the crash reports of running games. */
 export const getCrashWatcher = service(
   () =>
     new InstanceDirectoryWatcher({

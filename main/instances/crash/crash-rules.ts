@@ -59,7 +59,7 @@ const ALLOCATION_FAILED =
 
 const HEAP_IS_FULL = /OutOfMemoryError: (?:Java heap space|GC overhead limit exceeded)/;
 
-/** Errors that the game may avoid with a larger share of the memory. A full heap is one of them. */
+/** Errors that may go away if the game is allowed a larger share of the computer's memory. */
 const SHARE_IS_FULL =
   /java\.lang\.OutOfMemoryError(?!: (?:Out of stack space|Failed to resize buffer from \d+ bytes to -))/;
 

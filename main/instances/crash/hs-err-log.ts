@@ -12,7 +12,7 @@ export interface HsErrInfo {
   /** The line that names the module in which Java crashed, or says that memory was short. */
   problematicFrame?: string;
   insufficientMemory: boolean;
-  /** Windows has no page file that extends the memory. */
+  /** Whether the page file, with which Windows extends the memory, is turned off. */
   pageFileDisabled: boolean;
   jreVersion?: string;
   physicalMemoryMB?: number;

@@ -23,7 +23,7 @@ const log = createLogger('Install/Game');
 /** Downloads and unpacks the files that a version needs to run in an instance. */
 export async function installGameFiles(run: InstallRun, version: ResolvedVersion): Promise<void> {
   try {
-    // This also backs up other versions' files, which the downloads below may replace.
+    // Other versions may have files at the same paths. These are backed up before being replaced.
     await bringBackOwnFiles(version, run.signal);
     throwIfCancelled(run.signal);
     if (!run.force && (await isVersionInstalled(version, run.signal))) {

@@ -79,7 +79,6 @@ export class InstallQueue {
     return true;
   }
 
-  /** Resolves when the instance has no job any more. */
   async whenIdle(instanceId: string): Promise<void> {
     for (let entry = this.#find(instanceId); entry; entry = this.#find(instanceId)) {
       await entry.answer.promise;

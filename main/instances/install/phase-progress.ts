@@ -1,6 +1,5 @@
 import type { InstallJobProgress, InstallPhase } from '../../../bridge/records/installation.ts';
 
-/** What a step of an installation reports. */
 export type PhaseProgress = Omit<
   InstallJobProgress,
   'overallPercentage' | 'phasePercentage' | 'queuePosition'

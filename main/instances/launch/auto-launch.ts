@@ -39,8 +39,8 @@ export async function launchForWindow(id: string, target?: QuickplayTarget): Pro
 }
 
 /**
- * Returns each failed start only once. The main window then installs what the game lacks, such as a
- * new release, or tells the player what is wrong.
+ * Returns each failed start only once. The main window then shows the player the error, or installs
+ * what is missing and starts the game.
  */
 export function takeFailedStarts(): FailedStart[] {
   const taken = [...failedStarts.values()];

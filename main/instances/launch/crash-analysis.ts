@@ -13,7 +13,7 @@ const log = createLogger('Game/Analysis');
 /** How many of the game's last lines are copied into the launcher's own log. */
 const CRASH_LOG_TAIL_LINES = 40;
 
-/** Notes a crash in the log, and returns its reasons where they are known. */
+/** Writes the crash into the launcher's own log. Returns its reasons if any are recognised. */
 export async function analyzeCrash(
   { instance, monitor, exitCode, startTime }: RunningGame,
   lines: string[],

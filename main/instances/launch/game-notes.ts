@@ -46,7 +46,7 @@ export class GameNotes {
     }
   }
 
-  /** Makes the next launcher count play time from `now`: the time before is already recorded. */
+  /** Remembers that play time is recorded until `now`. The launcher's next run records the rest. */
   countUntil(now: number): void {
     if (this.#notes.length > 0)
       this.#save(this.#notes.map((note) => ({ ...note, startTime: now })));

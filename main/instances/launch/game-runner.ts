@@ -520,7 +520,7 @@ export class GameRunner {
   }
 }
 
-/** An update that came out while a game ran had to wait. */
+/** Called when the last game has ended: the hourly checks for updates pause while games run. */
 async function lookForUpdate(): Promise<void> {
   try {
     await getUpdateManager().checkUnasked();

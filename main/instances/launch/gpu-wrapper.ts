@@ -52,8 +52,8 @@ export async function prepareGpuWrapper(
 }
 
 /**
- * Puts the wrapper in place of the runtime's `javaw.exe`: graphics drivers know games by that name.
- * Returns undefined if this fails. The game then starts with the runtime's own `javaw.exe`.
+ * Backs up the runtime's `javaw.exe` and puts the wrapper there. The wrapper needs this name, by
+ * which graphics drivers recognise the game. Returns undefined if this fails.
  */
 export async function placeGpuWrapper(
   javaPath: string,

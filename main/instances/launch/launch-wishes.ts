@@ -4,7 +4,7 @@
  */
 export class LaunchWishes {
   readonly #getActiveInstances: () => string[];
-  /** The number of the player's last wish for a game. Earlier wishes have lower numbers. */
+  /** Each request to start a game (a "wish") gets the next number. This is the latest number. */
   #last = 0;
   /** The number of the wish for each instance, until its game is launched. */
   readonly #waiting = new Map<string, number>();
@@ -20,7 +20,7 @@ export class LaunchWishes {
     return this.#last;
   }
 
-  /** The game is not to start any more. */
+  /** Called when the game is not to start after all, such as after a failed installation. */
   drop(instanceId: string): void {
     this.#waiting.delete(instanceId);
   }
@@ -34,7 +34,7 @@ export class LaunchWishes {
     return wish === this.#last;
   }
 
-  /** Whether a game that the player asked for after this wish is already running or starting. */
+  /** Whether another game, which the player asked for later, is already running or starting. */
   isOvertaken(wish: number): boolean {
     return this.#getActiveInstances().some((id) => (this.#launched.get(id) ?? 0) > wish);
   }

@@ -41,7 +41,7 @@ export class LauncherWindows {
     this.#away.clear();
   }
 
-  /** Whether the launcher is to close when no game runs any more. */
+  /** False while a window is visible, since the player may be using it. */
   get quitsWithLastGame(): boolean {
     return this.#quitsWithLastGame && !isAnyWindowVisible();
   }

@@ -14,9 +14,9 @@ export async function isLeftRunning({ pid, processStart: start }: GameNote): Pro
   return (await processStart(pid).catch(() => undefined)) === start;
 }
 
-/** Resolves when the game has ended. The `pid` may be that of a wrapper that ended earlier. */
+/** Called when process `pid` has ended. If that was a wrapper, this waits for the game itself. */
 export async function untilSaved({ pid }: GameNote, clock: Clock): Promise<void> {
-  // If `pid` exists, it is a later process: ids are only reused once the whole game has ended.
+  // If a new process has the id `pid`, the game has ended too: the id isn't reused before that.
   if (!isThere(pid)) await untilGone({ pid, exitCode: 0, signalCode: null }, clock);
 }
 

@@ -34,7 +34,7 @@ interface LeftCommand {
  * command, and fetch them back with the pre-launch command.
  */
 export class PostExitCommands {
-  /** The running commands by instance id. One that runs for too long is removed. */
+  /** The running commands by instance id. A command that takes long is forgotten, but runs on. */
   readonly #running = new Map<string, Promise<void>>();
   readonly #clock: Clock;
 
@@ -52,8 +52,7 @@ export class PostExitCommands {
     const run = async (): Promise<void> => {
       await saved;
       const instance = (await loadInstances()).getInstance(instanceId);
-      // If the instance is played again by now, the command runs after that game. `this.run`
-      // measures the command's time anew, without the wait for `saved`.
+      // If the instance is being played again, the command runs after that game instead.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
@@ -92,8 +91,8 @@ export class PostExitCommands {
 }
 
 /**
- * False for a missed post-exit command that would turn the computer off again. But if there is a
- * pre-launch command, the missed one always runs: it may store worlds that the next launch fetches.
+ * Whether to run the post-exit command of a game that ended while the launcher was closed. False
+ * if the command turns the computer off, unless it may also store worlds for a pre-launch command.
  */
 function isStillWanted(instance: InstanceRecord): boolean {
   const { preLaunchCommand, postExitCommand } = effectiveLaunchOptions(instance, appSettings);
@@ -107,7 +106,7 @@ async function runLocked(instance: InstanceRecord, begin: () => void): Promise<v
   // Windows would end the command with the launcher. The launcher's next start runs it instead.
   if (isQuitting() && platformInfo.isWindows) return;
   begin();
-  // Starts without waiting for the lock: the next launch may need the worlds that this stores.
+  // The command starts at once, even if the worlds are locked: the next launch may wait for it.
   const command = runHook('post-exit', postExitCommand, instance.directory);
   void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;

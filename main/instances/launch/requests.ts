@@ -55,7 +55,7 @@ export function registerGameRequests(): void {
       const result = (await installing) ?? { success: false };
       if (!wish) return result;
       const isOvertaken = runner.wishes.isOvertaken(wish);
-      // A player who went on to another game isn't taken into a world or onto a server.
+      // A launch into a world or server is dropped if the player has asked for another game since.
       const isWanted = !isOvertaken && (!next.target || runner.wishes.isLast(wish));
       if (!result.success || !isWanted) runner.wishes.drop(id);
       else if (getMainPage() !== page) void launchForWindow(id, next.target);

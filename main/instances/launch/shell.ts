@@ -82,9 +82,9 @@ function quoteForSh(part: string): string {
 }
 
 /**
- * Both cmd.exe and the program read the quotes. Within quotes, "%" is still special to cmd.exe. To
- * the program, a backslash before a quote is special, and a doubled quote means one quote. After a
- * doubled quote, cmd.exe is still within quotes, also when a batch file hands the arguments on.
+ * Both cmd.exe and the program read the result. A quote in `part` becomes two, not `\"`: only the
+ * program knows that escape. For the program, backslashes before a quote are doubled. "%" is
+ * special to cmd.exe even within quotes, so it is escaped outside them.
  */
 function quoteForCmd(part: string): string {
   const inner = part

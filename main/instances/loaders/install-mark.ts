@@ -30,7 +30,7 @@ export function isComingBack(file: string): boolean {
   return underWay.has(file) && existsSync(asideOf(file));
 }
 
-/** Resolves when none of these files is being made again. */
+/** Resolves when no step of an installation is replacing any of these files. */
 export async function untilMade(files: readonly string[]): Promise<void> {
   await Promise.all(files.map((file) => underWay.get(file)));
 }

@@ -17,7 +17,7 @@ const log = createLogger('Version/Loader');
 /** Part of paths on disk and in stored versions: it must stay, even if the program's id changes. */
 const CARRIED_DATA_GROUP = 'app.tarnwick.launcher';
 
-/** The profile of an installer of the first form, which only carries files. */
+/** Installers come in two forms. This is the profile of the first, which only carries files. */
 interface CopyingProfile {
   install: {
     /** The entry that holds the loader's own library. */

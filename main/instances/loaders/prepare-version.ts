@@ -51,7 +51,7 @@ export async function prepareLoaderVersion(
   }
 }
 
-/** Never fails: if the mappings can't be added, the processors may still get them themselves. */
+/** Never fails: without the mappings, the installer's own programs may still download them. */
 async function withServerMappings(loader: VersionJson): Promise<VersionJson> {
   const cache = getVersionCache();
   try {

@@ -34,7 +34,7 @@ export async function areProcessorsDone({ jar, processors }: ResolvedVersion): P
   return !processors?.length || isStepDone(markFileOf(jar));
 }
 
-/** Waits while processors make any of this version's files again, even for another version. */
+/** Waits while processors replace files that this version uses. Versions can share files. */
 export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
   // Older marks don't name what was made, so this also waits for all files that the game needs.
   const needed = neededFiles(version).map((file) => file.path);
@@ -66,7 +66,7 @@ export async function runProcessorsFor(
   const filesTotal = processors.length;
   report('Running processors...', { filesTotal });
   await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
-    // `shared`: files that other instances use too, except those that `redoStep` has put aside.
+    // Processors may overwrite files that instances already use, so they get copies of these files.
     const instances = getInstanceManager().getInstances();
     const shared = await findMade(instances.map(({ versionId }) => versionId));
     await using copies = new SharedFileCopies(shared, `${markFile}-copies`);

@@ -172,8 +172,8 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
 }
 
 /**
- * Returns a file's URL on Modrinth; undefined if its version has other files by now. The URL of a
- * removed version is guessed: without a URL, the pack would hold the file, which may be malware.
+ * Returns a file's URL on Modrinth, or undefined if its author has replaced the file. If Modrinth
+ * has removed the version, the file may be malware: the pack then gets the old URL, not the file.
  */
 function addressOf(
   { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,

@@ -98,7 +98,7 @@ async function listExportCandidates(
   const tracked = new Set(content.filter(isPointerItem).map(({ filePath }) => pathKey(filePath)));
   const offered = await offeredFolders(directory);
   const folders = offered.map(async ({ name, isLink }): Promise<ExportCandidate> => {
-    // A link is chosen at first only if the game uses its name: other links may hold private files.
+    // A link is ticked by default only if it replaces a folder of the game: others may be private.
     const isOfGame =
       !isLink || (isCopiedInstanceEntry(name, gameType) && !MAP_FOLDERS.includes(name));
     const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name.toLowerCase());
@@ -182,7 +182,7 @@ export async function signInsOf(
   return (name) => isSignIn(`${folder}/${name}`) || isSignIn(`${place}/${name}`);
 }
 
-/** Looks at every level of the path: a linked folder may hold a whole game folder. */
+/** Finds sign-ins at any depth: a folder in the instance may hold another whole game folder. */
 function isSignIn(place: string): boolean {
   const names = `/${toForwardSlashes(place).toLowerCase()}/`;
   return SIGN_INS.some((signIn) => names.includes(`/${signIn}/`));

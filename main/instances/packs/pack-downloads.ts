@@ -116,17 +116,17 @@ export async function downloadPackFiles(
   return gone;
 }
 
-/** The files that no server has any more. Throws any other error again: another attempt may help. */
+/** Returns the files that no server has. Throws `error` if any file failed for another reason. */
 function pathsOfGone(error: unknown): ReadonlySet<string> {
   if (!(error instanceof DownloadIncompleteError && error.failure.files.every(isGone))) throw error;
   return new Set(error.failure.files.map((file) => file.path));
 }
 
-/** Whether a file that can't be downloaded is switched on and the player has no copy of it. */
+/** Whether the instance needs the pack's file: it is switched on, and the player has no copy. */
 function isNeeded(file: PackFile, instance: PackedInstance): boolean {
   const { source, namedProjectId: projectId, path, failure } = file;
   if (instance.placeOf(file) !== path) return false;
-  // After a `failure`, the player's copy doesn't count: another attempt may download the file.
+  // A `failure` may be temporary: the file is downloaded later, not replaced by the player's copy.
   return Boolean(failure) || !instance.hasOwnVersion({ source, projectId, path });
 }
 

@@ -16,7 +16,7 @@ import { modpackDir, modpackFile } from '../records/instance-folders.ts';
 export class PackWorkspace {
   readonly #folder: string;
   readonly packFile: string;
-  /** A folder that has the layout of the instance's. */
+  /** The folder for the pack's new files. Its subfolders are the instance's, such as "mods". */
   readonly newFiles: string;
 
   constructor(instanceDir: string) {

@@ -31,7 +31,7 @@ type PlacedFile = Pick<ContentItem, 'filePath' | 'enabled' | 'packEnabled'> & Pa
  */
 export class PackedInstance {
   readonly folder: string;
-  /** The projects on the pack's platform to which the player's own files belong, by path. */
+  /** For files that the player got elsewhere: their projects on the pack's platform, by path. */
   readonly projectOf: ReadonlyMap<string, ProjectRef>;
   /** The pack's old version. */
   readonly versionId: string | undefined;
@@ -65,7 +65,7 @@ export class PackedInstance {
     ];
     this.versionId = modpackLink?.versionId;
     this.oldOverrides = (modpackLink?.overrideFiles ?? []).map(toForwardSlashes);
-    // In the manifest, files from the pack's archive may count as the player's. Here they don't.
+    // The manifest may list files of the pack's archive as the player's. `playersItems` omits them.
     const overrides = new Set(this.oldOverrides.flatMap((filePath) => this.#keysOf(filePath)));
     const isAside = (item: ContentItem) => isKeptAside(game, item);
     const isOfPack = ({ origin }: ContentItem) => origin === 'modpack';
@@ -89,7 +89,7 @@ export class PackedInstance {
     // If the pack's file can't be downloaded, any copy that the player has in use can replace it.
     const inUse = this.playersItems.filter((item) => item.enabled && !isAside(item));
     this.#standIns = new Set([...this.playersChoice, ...inUse].flatMap(allNamesOf));
-    // Files that the player has fetched for the pack stay on or off as he put them there.
+    // A file that the player has downloaded for the pack stays switched on or off, as it is now.
     const found = this.playersChoice.flatMap(({ filePath, enabled }) =>
       this.#keysOf(filePath).map((key) => [key, enabled] as const),
     );
@@ -121,8 +121,8 @@ export class PackedInstance {
   }
 
   /**
-   * Returns a pack's files, except where the player has his own version. Files that he has deleted
-   * are returned too: the pack may need them by now.
+   * Returns a pack's files, except where the player has his own. A file that he has downloaded for
+   * the pack doesn't count as his own, so it is returned too.
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.filter((file) => {
@@ -148,8 +148,8 @@ export class PackedInstance {
   }
 
   /**
-   * Whether this exact file of a pack was found on disk: the player has downloaded it for the pack,
-   * or an earlier installation broke off.
+   * Whether this exact file of a pack was found on disk. The player may have downloaded it for the
+   * pack, or an interrupted installation may have left it there.
    */
   isFound(filePath: string, { sha1 }: FileHashes): boolean {
     return this.playersItems.some(
@@ -211,11 +211,11 @@ export class PackedInstance {
     });
   }
 
-  /** Returns the player's choice for each name: `enabled`, if it differs from `packEnabled`. */
+  /** Returns for each name of a file whether the player has switched it on or off, if he has. */
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;
-      // Names without the project are added, since the next version's project may not be known yet.
+      // The project of the pack's new file may be unknown. Then only names made without it match.
       const names = [ref, {}].flatMap((each) => this.#switchNamesOf(filePath, each));
       return names.map((name) => ({ name, choice }));
     });
@@ -226,8 +226,8 @@ export class PackedInstance {
   }
 
   /**
-   * Returns the keys of a file, the surest first: its project together with the file name without
-   * version digits. The project alone isn't enough, since it may have several files.
+   * Returns names by which a file is recognised in another version of the pack, the surest first. A
+   * project may have several files, so a mod's first name joins the project and the file name.
    */
   #switchNamesOf(filePath: string, ref: Partial<ProjectRef>): string[] {
     const names = this.#namesOf(filePath, ref);

@@ -63,7 +63,7 @@ export function placePack(
       prepared.pack,
       prepared.instance.projectOf,
     );
-    // The manifest is missing if the player has copied only his instances to another computer.
+    // If the content manifest is lost, only the instance's record still names the old pack version.
     const versionBefore = instance.versionId ?? record.modpackInfo?.versionId;
     const overrides = await unpackOverrides(prepared.packFile, prepared.pack, instance, {
       folder: prepared.folder,
@@ -260,7 +260,7 @@ function updateRecord(
   });
 }
 
-/** A pack from a local file is never linked. The player may have unlinked any other pack. */
+/** Returns false for a pack from a local file, and for a pack that the player has unlinked. */
 function staysLinked(
   { localFilePath }: ModpackInstallRequest,
   before: ModpackLink | undefined,

@@ -2,8 +2,8 @@ import type { PackFile } from './modpack.ts';
 import type { PackedInstance } from './packed-instance.ts';
 
 /**
- * Switches on the optional mods that mods in use require: the tools that make packs mark every
- * library as optional.
+ * Switches on the optional mods that mods in use require. Packs often mark even required libraries
+ * as optional.
  */
 export function switchOnRequired(files: readonly PackFile[], instance: PackedInstance): PackFile[] {
   const mods = files.filter(({ contentType }) => contentType === 'mod');
@@ -20,7 +20,7 @@ export function switchOnRequired(files: readonly PackFile[], instance: PackedIns
     const copies = mods.filter((mod) => mod.projectId === projectId);
     // The game refuses to load two copies of a mod.
     if (copies.some((mod) => inUse.has(mod))) continue;
-    // Where mods exclude each other, the pack's author has already chosen one.
+    // An optional mod stays off if a mod in use excludes it, even if another mod requires it.
     const missing = copies.find((mod) => mod.isOptional && !isExcluded(mod, inUse));
     if (!missing) continue;
     inUse.add(missing);

@@ -42,9 +42,9 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 }
 
 /**
- * The project that a pack names for a file counts only if the platform has a file with this hash
- * in that project. Then the download must also match the platform's other hashes. The pack's own
- * addresses are tried first, then the platform's, since the file may have moved.
+ * Keeps the pack's `projectId` for a file only if the platform has a file with the same hash in
+ * that project, since the pack may be wrong. The platform's address is tried last, in case the
+ * pack's own addresses no longer work.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;

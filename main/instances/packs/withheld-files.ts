@@ -25,7 +25,7 @@ export async function withheldFilesOf(pack: string, instance: InstanceRecord): P
   return Promise.race([names, sleep(PATIENCE_MS, [], { ref: false })]);
 }
 
-/** Looks for the files where an import would. */
+/** Returns the names of the enabled files for which an import would find no download address. */
 async function findWithheld(file: string, { id }: InstanceRecord): Promise<string[]> {
   const platforms = getContentPlatforms();
   const pack = await openTarnpack(file);

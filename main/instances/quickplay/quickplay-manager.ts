@@ -251,7 +251,7 @@ export async function readQuickplayResults(): Promise<void> {
   await quickplay.forgetGone(accountKey);
 }
 
-/** A missing world isn't gone if its drive may be away or a command may fetch it before a game. */
+/** Returns false if a missing world may come back: with its drive, or by the pre-launch command. */
 export async function isGone(instanceId: string, world?: string): Promise<boolean> {
   const instances = getInstanceManager().getInstances();
   const instance = instances.find(({ id }) => id === instanceId);

@@ -12,7 +12,7 @@ const log = createLogger('Quickplay');
 const MARKER_SUFFIX = '.mcqpl';
 const RESULT_SUFFIX = '.json';
 
-/** Written for each run, beside the file in which its game notes what was played. */
+/** What the launcher notes when a game starts. The game notes what is played in another file. */
 interface QuickplayRunMarker {
   /** The instance's id. */
   configId: string;
@@ -69,8 +69,8 @@ export async function beginQuickplayRun(
 }
 
 /**
- * Passes the world or server that each game has noted to `onRun`, then deletes the note and its
- * marker. A marker without a note is deleted too, unless its game still runs.
+ * Reads which world or server was played in each run, calls `onRun` with it, and deletes the run's
+ * files. If a game is still running and has noted nothing yet, its files stay.
  */
 export async function collectQuickplayRuns(
   folder: string,

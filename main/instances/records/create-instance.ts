@@ -78,7 +78,7 @@ export async function changeInstanceVersion(
   return record;
 }
 
-/** Whether the player can pick a version from a list. If not, it is offered as a custom client. */
+/** Whether a version list has the instance's version. Other versions appear as custom clients. */
 function isListed({ gameType, loaderVersion }: InstanceRecord): boolean {
   // A Forge client from another launcher has no loader version, and no list offers it.
   return isInstallerLoader(gameType) ? loaderVersion !== undefined : hasVersionSource(gameType);

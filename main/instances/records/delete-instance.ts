@@ -27,7 +27,6 @@ import { assertNotLinked } from './linked-files.ts';
 
 const log = createLogger('Instances');
 
-/** Removes an instance, and with `deleteData` all of its files. */
 export async function deleteInstance(
   id: string,
   { deleteData }: { deleteData: boolean },

@@ -92,7 +92,7 @@ async function copyFiles(
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
   const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
-  // The pack may have settings in the map folders. They are copied even without the worlds.
+  // `groups` leaves out the map folders, so that the pack's settings there are always copied.
   const groups = Object.values(DUPLICATE_GROUPS)
     .flat()
     .filter((entry) => !MAP_FOLDERS.includes(entry));

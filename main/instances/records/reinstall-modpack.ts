@@ -51,7 +51,6 @@ export async function isPackGone({ source, versionId }: PlatformPack): Promise<b
   return Promise.race([asking, sleep(PATIENCE_MS, false, { ref: false })]);
 }
 
-/** Installs the instance's modpack again, in the same version. */
 export function reinstallModpack(
   record: InstanceRecord,
   { source, projectId, versionId }: PlatformPack,

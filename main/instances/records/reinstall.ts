@@ -35,7 +35,7 @@ export async function reinstallByKind(
   if (gameType !== 'optifine' && !isInstallerLoader(gameType)) return undefined;
   if (!loaderVersion) {
     const stored = await versions.readStoredVersion(versionId);
-    // A client that the player added has no installer: it is installed from its stored version.
+    // A version that the player added himself needs no installer: its stored description is enough.
     const isOwnClient = stored && !stored.processors?.length;
     if (!force || isOwnClient) return undefined;
     throw new Error('instance is missing loader version');

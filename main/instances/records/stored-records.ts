@@ -41,8 +41,8 @@ interface Services {
 }
 
 /**
- * Brings stored records into their present form. Called when the list is loaded, and after taking
- * over others' changes. A failed step doesn't stop the next ones.
+ * Brings stored records into their present form. Called when the list is loaded, and when another
+ * computer or a restored backup has changed it. A failed step doesn't stop the next ones.
  */
 export async function repairStoredRecords(services: Services): Promise<void> {
   const steps = [

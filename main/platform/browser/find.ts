@@ -17,7 +17,7 @@ const LINUX_COMMANDS = [
 
 const FLATPAK_APPS = ['org.chromium.Chromium', 'com.google.Chrome', 'com.microsoft.Edge'];
 
-/** Chrome comes last: macOS may confuse a Chrome that draws windows with the player's own. */
+/** Chrome comes last: macOS may take the launcher's Chrome for the one that the player uses. */
 const MAC_APPS = ['Chromium', 'Microsoft Edge', 'Google Chrome'];
 
 const WINDOWS_PROGRAMS = [

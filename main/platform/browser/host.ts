@@ -16,7 +16,7 @@ import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** How long the first window may go on loading while its page isn't ready yet. */
+/** After this time, the empty first window stops loading. Otherwise it would soon show an error. */
 const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
 /** If an old browser still uses the profile, a new one ends at once, and is started again. */
@@ -30,8 +30,8 @@ const ASK_PATIENCE_MS = 3_000;
 /** If the browser fails this soon after its start, another one is tried next. */
 const EARLY_END_MS = 20_000;
 /**
- * On Windows, parental controls end every browser but Edge, with any exit code, and ask the parent
- * each time. So a browser that has failed there is tried last from then on.
+ * Whether a browser that has failed is likely to fail at the next start too. On Windows, parental
+ * controls may end a browser each time it starts.
  */
 const FAILS_AGAIN = platformInfo.isWindows;
 
@@ -170,7 +170,7 @@ export class BrowserHost {
       if (!this.isRunning) return this.#open(options);
       const page = this.#adopt(target, options);
       const stopWaiting = (): void => this.#waiting.close();
-      // The waiting address closes only after this: until then the browser may still ask for it.
+      // Until the browser has gone to the page's address, the empty window loads from `#waiting`.
       page.send('Page.navigate', { url: options.address }).then(stopWaiting, stopWaiting);
       return page;
     }
@@ -435,9 +435,9 @@ export class BrowserHost {
 }
 
 /**
- * Returns the arguments with which the player's own browser opens this address, or undefined if it
- * should open nothing. On macOS, a new tab may mean that the player has clicked the browser's icon:
- * the browser then opens without an address.
+ * Returns the arguments that open this address in the player's own browser; undefined if nothing
+ * should open. On macOS, a click on the browser's icon in the dock arrives here as the address of a
+ * new tab. The player's browser then starts without an address.
  */
 export function argumentsForOwnBrowser(
   address: string,

@@ -20,7 +20,7 @@ const NEXT_PICTURE = `new Promise((resolve) => {
   setTimeout(() => resolve(false), 500);
 })`;
 
-/** In characters: longer texts wait until the page fetches them. */
+/** In characters. A longer text isn't sent to the page: the page fetches it in pieces. */
 const MAX_TEXT = 50_000;
 const TEXT_PIECE_BYTES = 16 * 1024 ** 2;
 
@@ -82,7 +82,7 @@ export class Page {
   readonly #heldTexts = new Map<string, Uint8Array>();
   /** The last address that was the program's own. */
   #address: string;
-  /** A foreign page is open. Its origin can't show this: "about:blank" may have the program's. */
+  /** Whether a foreign page is open. The origin isn't enough to tell, as for "about:blank". */
   #isForeign = false;
   #isGone = false;
 

@@ -11,7 +11,7 @@ const createInstance = ole.func(
   'int __stdcall CoCreateInstance(void *class, void *outer, uint32_t where, void *id, _Out_ void **object)',
 );
 
-/** An object belongs to the thread that made it. */
+/** A threading mode of Windows: each object belongs to the thread that made it. */
 const ONE_THREAD = 2;
 const IN_THIS_PROCESS = 1;
 
@@ -44,7 +44,6 @@ export function guid(text: string): Buffer {
   return bytes;
 }
 
-/** Makes an object and returns the interface with this identifier. */
 export function createObject(classId: string, interfaceId: string): Pointer {
   initialize(null, ONE_THREAD);
   const object = [null];

@@ -9,7 +9,7 @@ const getFolder = koffi
 const DESKTOP = 0x10;
 const MAX_PATH = 260;
 
-/** Where the desktop's folder lies: cloud storage or the player may have moved it. */
+/** Returns the path of the desktop's folder, which the player or OneDrive may have moved. */
 export function windowsDesktopFolder(): string | undefined {
   const path = Buffer.alloc(2 * MAX_PATH);
   const result = getFolder(null, DESKTOP, null, 0, path) as number;

@@ -15,8 +15,8 @@ const INPUT_SIZE = 40;
  */
 export function letOthersComeToFront(): void {
   if (allow(ANY_PROCESS)) return;
-  // Windows refuses this if the user has clicked on a window of the browser. A program that sends
-  // input counts as clicked on, too. The zeros stand for a mouse that doesn't move.
+  // `allow` fails if the user last clicked on another program, such as the browser. A program that
+  // sends input counts as clicked on, too. The zeros stand for a mouse that doesn't move.
   sendInput(1, Buffer.alloc(INPUT_SIZE), INPUT_SIZE);
   allow(ANY_PROCESS);
 }

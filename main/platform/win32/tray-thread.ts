@@ -39,7 +39,7 @@ export interface TrayNotice {
 }
 
 const FROM_ICON = 0x8001;
-/** The program sends this message after each notice, to wake the thread that shows it. */
+/** The Windows message that wakes this thread when it has a new notification to show. */
 export const WAKE = 0x8002;
 
 const SESSION_ASKED = 0x11;

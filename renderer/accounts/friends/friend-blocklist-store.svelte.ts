@@ -24,7 +24,7 @@ class FriendBlocklistStore {
       api.friends.blocklist(force ? { force } : undefined),
     );
     if (resets !== this.#resets || !data) return;
-    // `notModified` marks a cached list, which is empty until the service has sent one.
+    // A cached list (`notModified`) may be empty simply because the service hasn't sent one yet.
     if (!notModified) this.#isKnown = true;
     this.#blocked.clear();
     for (const profileId of data) this.#blocked.add(profileId);

@@ -231,7 +231,7 @@ export class FriendsStore {
     switch (code) {
       case 'SUCCESS':
         if (data) this.#applyList(run, data);
-        // `notModified` without `data` is no success: the last fetch failed, and nothing is cached.
+        // `notModified` means that `data` is the cached list. If none is cached, the state stays.
         if (data || !notModified) this.#state = 'success';
         break;
       case 'TOO_MANY_REQUESTS':

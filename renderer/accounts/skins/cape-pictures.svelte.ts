@@ -21,7 +21,7 @@ export class CapePictures {
     return this.#fronts;
   }
 
-  /** All pictures were asked for: one that is missing now couldn't be loaded. */
+  /** True once every picture has either been loaded or failed to load. */
   get isReady(): boolean {
     return this.#isReady;
   }

@@ -49,7 +49,7 @@ export class SkinDraft {
     return this.#isSaving;
   }
 
-  /** Why the picture was not taken or the skin not saved. */
+  /** Why the chosen file was refused, or why the skin could not be saved. */
   get failure(): ServiceResultCode | null {
     return this.#failure;
   }

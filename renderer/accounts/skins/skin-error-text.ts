@@ -12,7 +12,6 @@ const TEXTS: Partial<Record<ServiceResultCode, Message>> = {
   LIMIT_REACHED: m.customization_preset_limit_reached,
 };
 
-/** Why a change of skins failed, in words for the player. */
 export function skinErrorText(
   code: ServiceResultCode,
   otherwise: Message = m.customization_error_generic,

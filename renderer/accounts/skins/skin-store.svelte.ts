@@ -16,7 +16,7 @@ import { pngBytesToDataUrl, variantOf } from './skin-pictures.ts';
 
 const REFRESH_PAUSE_MS = 5000;
 
-/** The account on screen. Each load makes a new object, by which late answers are recognised. */
+/** One load of an account. Its answers are ignored once `#load` holds another load's object. */
 type Load = Pick<AccountSummary, 'uuid' | 'type'>;
 
 /**
@@ -32,7 +32,6 @@ export class SkinStore {
   currentTextureId = $state<string | null>(null);
   /** The data URL of the worn skin, or of the default skin that the game gives the player. */
   currentSkinUrl = $state<string | null>(null);
-  /** The data URL of an offline account's cape. */
   offlineCapeUrl = $state<string | null>(null);
   readonly capePictures = new CapePictures();
 
@@ -97,7 +96,7 @@ export class SkinStore {
     this.#isRevalidating = false;
   }
 
-  /** Returns whether the look was put on, with or without its cape. */
+  /** Also returns true if the skin was changed but changing the cape failed. */
   async apply(look: AppearanceRequest): Promise<boolean> {
     const load = this.#load;
     if (!load || this.busy) return false;

@@ -22,7 +22,6 @@ const NEWS = {
   },
 } as const;
 
-/** Tells the user when a new version of the game comes out. */
 export class GameReleaseNotifier {
   /** Returns the function that stops the checks. */
   start(): () => void {

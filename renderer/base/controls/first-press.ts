@@ -19,8 +19,8 @@ export function markUnseen(event: PointerEvent & { currentTarget: Element }): vo
 }
 
 /**
- * For `onkeydowncapture` of a window: Enter or Space, when held, would press again and again, even
- * a button that only got the focus meanwhile. Held keys still repeat where they write text.
+ * For `onkeydowncapture` of a window: a held Enter or Space presses only one button, and only once.
+ * Where the key writes text, it still repeats.
  */
 export function ignoreHeldPress(event: KeyboardEvent): void {
   const writesIn = { Enter: 'textarea', ' ': 'input, textarea' }[event.key];

@@ -1,6 +1,6 @@
 import type { Attachment } from 'svelte/attachments';
 
-/** The focus moves only after this time: a quick second press was meant for the old button. */
+/** Within this time, a second press doesn't reach the button that replaces the pressed one. */
 const DOUBLE_PRESS_MS = 500;
 
 /**

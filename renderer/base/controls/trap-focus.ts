@@ -10,9 +10,9 @@ const FOCUSABLE = [
 const TEXT_FIELD = 'input, textarea';
 
 /**
- * Keeps the keyboard focus inside a dialog. The element marked `data-autofocus` gets it first, or
- * else the first control. But a dialog that opened by itself gets the focus instead of its first
- * control. Returns the function that gives the focus back to where it was.
+ * Keeps the keyboard focus inside a dialog. The element marked `data-autofocus` gets it first. If
+ * none is marked, the first control gets it, or the dialog's own element if the user didn't open
+ * the dialog. Returns the function that gives the focus back to where it was.
  */
 export function trapFocus(dialog: HTMLElement): () => void {
   const before = document.activeElement;

@@ -55,7 +55,7 @@ export function parseFormattingCodes(text: string): FormattingSegment[] {
   return segments;
 }
 
-/** Leaves out codes after the last text: only the log needs them, to copy its lines unchanged. */
+/** Leaves out the last segment if it holds only codes, with no text for them to format. */
 export function formattingSegments(text: string): FormattedText[] {
   return parseFormattingCodes(text).filter((segment) => segment.text);
 }

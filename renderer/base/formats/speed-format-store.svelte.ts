@@ -2,7 +2,6 @@ import { STORAGE_KEYS } from '../preferences/storage-keys.ts';
 
 export type SpeedFormat = 'bits' | 'bytes';
 
-/** Whether download speeds are told in bits or in bytes. */
 class SpeedFormatStore {
   #format = $state<SpeedFormat>(
     localStorage.getItem(STORAGE_KEYS.SPEED_FORMAT) === 'bits' ? 'bits' : 'bytes',

@@ -28,7 +28,6 @@ export const OFFICIAL_LAUNCHER_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" 
   <path d="M2.5 8.5h19M10.5 11.5v5l4-2.5-4-2.5Z"/>
 </svg>`;
 
-/** A triangular prism. */
 export const PRISM_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="currentColor" stroke-width="2" stroke-linecap="round" stroke-linejoin="round">
   <path d="M9 4 2.5 17l9 3.5L9 4ZM9 4l7-1 5.5 13-10 4.5"/>
 </svg>`;
@@ -53,7 +52,6 @@ export const REDDIT_MARK_SVG = `<svg viewBox="0 0 24 24" fill="none" stroke="cur
   <path d="M12 8.5c5 0 9 2.7 9 6s-4 6-9 6-9-2.7-9-6 4-6 9-6ZM12 8.5l1-4.5 4 1M9 13.5v.5M15 13.5v.5M9.5 17c1.5.8 3.5.8 5 0"/>
 </svg>`;
 
-/** Four tiles. */
 export const MICROSOFT_MARK_SVG = `<svg viewBox="0 0 24 24" fill="currentColor">
   <path d="M3 3h8.4v8.4H3zM12.6 3H21v8.4h-8.4zM3 12.6h8.4V21H3zM12.6 12.6H21V21h-8.4z"/>
 </svg>`;

@@ -25,7 +25,6 @@ export interface AsyncResourceOptions<Data> {
   /** The wait before the first retry. It doubles with every further retry. */
   baseRetryDelayMs?: number;
   maxRetryDelayMs?: number;
-  /** Tries again when the machine is back online after a failure. */
   autoRetryOnOnline?: boolean;
   /** Names the resource in the log when a request fails. */
   name?: string;

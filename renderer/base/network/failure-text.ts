@@ -7,7 +7,6 @@ export function isOfflineFailure(text: string): boolean {
   return /^offline:/i.test(text);
 }
 
-/** What a user is told of a failed request to the network. */
 export function requestFailureText(text: string): string {
   return isOfflineFailure(text) ? m.error_retry_offline_message() : text.replace(ERROR_KIND, '');
 }

@@ -7,7 +7,6 @@ const MODE_KEY = 'quenfall-layout-mode';
 const SELECTED_INSTANCE_KEY = 'quenfall-selected-instance';
 const OPEN_DETAILS_KEY = 'quenfall-classic-open-details-on-click';
 
-/** How long the change from one layout to the other takes on screen. */
 const LAYOUT_TRANSITION_MS = 450;
 
 /** Narrower windows, such as zoomed ones, have no room for the right column. */

@@ -121,7 +121,7 @@ export class NavigationStore {
     this.#asking = undefined;
     // "newInstance" stays out of the history: a step back to it would open its dialog again.
     if (place.page === 'newInstance') this.#asking = from;
-    // If "newInstance" leads back to the page that was open before, no step back is added.
+    // Adds a step back, unless "newInstance" only led back to the page that was open before it.
     else if (!isAnswered || from.page !== place.page) this.#previous = from;
     this.#forward = undefined;
     this.#returning = false;

@@ -4,7 +4,6 @@ import { hexToRgba } from './colors.ts';
 export interface ColorSet {
   primary: string;
   secondary: string;
-  /** The colour of the glowing stars. */
   starfield: string;
   /** The two colours of the glow behind the main layout. */
   jet: { primary: string; secondary: string };

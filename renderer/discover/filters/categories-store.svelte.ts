@@ -13,7 +13,6 @@ export interface Category {
   name: string;
 }
 
-/** The categories of each platform and type of content. */
 class CategoriesStore {
   readonly #lists = new SvelteMap<string, AsyncResource<readonly Category[]>>();
 

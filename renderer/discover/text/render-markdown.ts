@@ -13,7 +13,7 @@ const RULES: Config = {
   FORBID_TAGS: ['style', ...FORM_ELEMENTS.split(' ')],
   // `autoplay` would play sound that nobody asked for.
   FORBID_ATTR: ['class', 'id', 'popover', 'popovertarget', 'popovertargetaction', 'autoplay'],
-  // The program finds its own elements by `data-` attributes.
+  // With `data-` attributes, elements of the text could pass for the program's own.
   ALLOW_DATA_ATTR: false,
 };
 

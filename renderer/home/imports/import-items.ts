@@ -26,7 +26,7 @@ export async function listImportItems(source: ImportSourceId, folder: string): P
   return { ...list, items: list.items.map((item) => ({ ...item, name: shownName(item.name) })) };
 }
 
-/** Measures how much an import would copy for each item that plays in `folder` itself. */
+/** Measures how much an import would copy for each item without a game folder of its own. */
 export function analyzeSharing(
   folder: string,
   items: readonly ImportItem[],

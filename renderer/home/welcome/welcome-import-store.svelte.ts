@@ -31,7 +31,7 @@ export class WelcomeImportStore {
   /** One line for each profile that could not be imported. */
   failures = $state.raw<readonly string[]>([]);
 
-  /** Profiles that can't be imported, so their worlds may be left behind. */
+  /** Profiles that can't be imported, although they may have worlds. */
   #staying = $state.raw<readonly ImportItem[]>([]);
   #broughtFolders = $state.raw<ReadonlySet<string>>(new Set());
 

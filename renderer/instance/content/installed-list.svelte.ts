@@ -122,7 +122,6 @@ export class InstalledList {
     return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
   }
 
-  /** Returns true if the instance can't load this type and there are no mods to show. */
   isRestricted(type: InstalledType): boolean {
     const instance = this.#instance();
     return instance !== undefined && !takesContent(instance, type) && this.counts.mod === 0;

@@ -47,7 +47,6 @@ export class InstanceSettings {
     if (instance.modpackInfo) void this.#loadModpackLink();
   }
 
-  /** Null unless the instance is linked to its modpack. */
   get modpackLink(): ModpackLink | null {
     return this.#modpackLink?.status === 'linked' ? this.#modpackLink : null;
   }

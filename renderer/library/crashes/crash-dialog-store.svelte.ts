@@ -11,7 +11,7 @@ import { api } from '../../base/api.ts';
 export interface CrashDialogData {
   instanceId: string;
   instanceName: string;
-  /** Of the crash report in the instance's folder; absent when the game wrote none. */
+  /** The name of the crash report's file. Absent if the game wrote no crash report. */
   filename?: string;
   /** What the game was doing. */
   description?: string;

@@ -301,7 +301,7 @@ export class DownloadsStore {
       type: 'error',
       wide: true,
       title: m.installation_failed_title(),
-      // If `details` is only the name of a mod to download by hand, `text` contains that name too.
+      // Shows the name only once: if `details` is just the name, `text` already contains it.
       ...(details === name ? { message: text } : { message: `${name}: ${text}`, details }),
       action:
         isRetryable && tryAgain

@@ -31,7 +31,6 @@ export class ExportDialogStore {
     return this.#isLoading;
   }
 
-  /** Why the instance can't be exported. */
   get reason(): ExportBlockReason | null {
     return this.#reason;
   }

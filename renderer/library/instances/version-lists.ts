@@ -51,7 +51,7 @@ export async function fetchAllVersionData(): Promise<AllVersionData> {
   const published = new Set(vanilla.versions.map(({ id }) => id));
   return {
     vanilla,
-    // If a modpack's own version has an official name, only the official version is listed.
+    // If a local version has the same id as an official one, only the official one is listed.
     local: local.filter(({ id }) => !published.has(id)),
     modded: new Map(modded),
   };

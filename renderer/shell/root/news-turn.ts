@@ -3,7 +3,7 @@ const LOCK = 'news';
 
 const untilStolen = () => new Promise<never>(() => {});
 
-/** Gives the main window the lock until its page is closed, even if another window has it. */
+/** Makes the main window the only one that notifies the player, until its page is closed. */
 export function takeNewsTurn(): void {
   navigator.locks?.request(LOCK, { steal: true }, untilStolen).catch(() => {});
 }

@@ -43,7 +43,7 @@ export async function compareFirstRows(
   );
 }
 
-/** Prints the longest frame of each step, such as scrolling. `prepare` resets the list first. */
+/** Prints the longest frame of each step, such as scrolling. `prepare` runs before each round. */
 export async function reportLongestFrames(
   page: Page,
   what: string,

@@ -5,7 +5,6 @@ import type { InstanceEdits } from '../instance-edits.svelte.ts';
 import { keybindLabel, keyNameForEvent, mouseKeyName, UNBOUND_KEY } from './key-names.ts';
 import { findKeybindConflicts } from './keybind-conflicts.ts';
 
-/** The keys of a game while the user changes them. */
 export class KeybindEditor {
   readonly #edits: () => InstanceEdits;
   #view = $state.raw<KeybindView>();

@@ -15,7 +15,7 @@ export function capturePresses(takers: PressTakers): () => void {
   const { signal } = ended;
 
   const swallow = (event: Event) => {
-    // Preventing `mousedown` keeps the focus, but it only comes if `pointerdown` isn't prevented.
+    // Preventing `mousedown` keeps the focus. But no `mousedown` follows a prevented `pointerdown`.
     if (event.type !== 'pointerdown') event.preventDefault();
     event.stopImmediatePropagation();
   };
