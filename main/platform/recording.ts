@@ -237,7 +237,7 @@ export class RecordingScreens implements Screens {
     return this.#events.on('change', listener);
   }
 
-  /** Displays are plugged in or removed. */
+  /** Acts as if displays were plugged in or removed. */
   change(displays: Display[]): void {
     this.#displays = displays;
     this.#events.emit('change');

@@ -23,7 +23,7 @@ const VERSIONS = {
 
 type GameVersion = keyof typeof VERSIONS;
 
-/** 1.20.1 has its own asset index and logging file, but names them as other versions do. */
+/** What only 1.20.1 has. Its asset index and logging file are named like those of other versions. */
 const LATER_ASSETS = { 'minecraft/lang/nds_de.json': '{"menu.quit":"Speel Enn"}' };
 const LATER_LOGGING_CONFIG = '<Configuration status="WARN"/>';
 

@@ -27,7 +27,7 @@ export class AppearanceService {
   readonly #accounts: AccountManager;
   readonly #skins: SkinCache;
   readonly #presets: SkinPresetStore;
-  /** Worn skins that have already been saved as a look. Each is "<uuid> <texture id>". */
+  /** Worn skins that have already been saved as a preset. Each is "<uuid> <texture id>". */
   readonly #savedPictures = new Set<string>();
 
   constructor(options: { accounts: AccountManager; skins: SkinCache; presets: SkinPresetStore }) {

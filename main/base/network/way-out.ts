@@ -31,7 +31,7 @@ export interface WayOutOptions {
   certificates?: () => Promise<void>;
 }
 
-/** The connections to the world: straight ones, or through the proxy that is set on this machine. */
+/** The connections to the internet: direct, or through the proxy that is set on this machine. */
 export class WayOut {
   readonly #connections: HttpAgent.Options;
   readonly #findProxy: NonNullable<WayOutOptions['findProxy']>;

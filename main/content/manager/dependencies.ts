@@ -50,7 +50,7 @@ export async function resolveDependencies(
     const key = dep.projectId ?? dep.versionId;
     if (!key) continue;
     const known = findInstalled(key);
-    // Many authors exclude only one old version.
+    // An author may declare just one version of the other mod as incompatible.
     const isMeant = !dep.versionId || dep.versionId === known?.versionId;
     if (dep.type === 'incompatible' && known && isMeant) {
       resolution.incompatibleInstalled.push({ dep, installed: known });

@@ -27,7 +27,7 @@ export function manifestSources(channel: UpdateChannel): string[] {
     .map((base) => `${base}/${channel}/releases.json`);
 }
 
-/** The address of the folder with a release's files; an empty list if `endpoints.ts` has none. */
+/** Returns a list with the address of the release's folder; empty if `endpoints.ts` has none. */
 export function feedsFor(channel: UpdateChannel, version: string): string[] {
   const { UPDATER_FEED_BASE_URL, UPDATER_RELEASES_URL } = endpointTable;
   if (channel === 'nightly')

@@ -36,7 +36,7 @@ export class Maker {
     return this.#heard !== undefined;
   }
 
-  /** The maker's last answer, even from an earlier run. Without one, both versions are empty. */
+  /** The update server's last answer, even from an earlier run. Without one, its versions are ''. */
   get manifest(): ReleaseManifest {
     const { lastKnownLatestVersion, lastKnownMinimumSupportedVersion } = this.#options.state;
     const stored = {
@@ -106,7 +106,10 @@ interface Answer {
   manifest: ReleaseManifest;
 }
 
-/** Offers the stable release only if the installed one and the channel's newest are both older. */
+/**
+ * Asks for the channel's newest release, and also for the newest stable one. The stable release is
+ * `offered` only if it is newer than the installed one and the channel's.
+ */
 async function fetchNewest(
   wanted: UpdateChannel,
   installed: string,

@@ -62,7 +62,7 @@ export class VersionTrial {
     });
   }
 
-  /** Called as the program quits. If the system kills a version that works, that is no failure. */
+  /** Called as the program quits. The next start uses this version only if it has worked. */
   end(): void {
     const { installation, manager } = this.#options;
     if (manager.works) installation.pauseTrial();

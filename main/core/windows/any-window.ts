@@ -1,7 +1,6 @@
 import { getPlatform } from '../../platform/current.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 
-/** Puts a window in front of the others, even if it was hidden or minimised. */
 export function bringForward(window: PlatformWindow): void {
   if (!window.isVisible) window.show();
   if (window.isMinimized) window.restore();

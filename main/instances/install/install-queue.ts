@@ -24,7 +24,7 @@ interface Entry {
   answer: PromiseWithResolvers<InstallResult>;
 }
 
-/** Installations, one at a time in the order of their arrival, and at most one for an instance. */
+/** Runs installations one after the other. An instance can have only one in the queue. */
 export class InstallQueue {
   readonly #clock: Clock;
   /** In the order of their arrival, without the one that runs. */

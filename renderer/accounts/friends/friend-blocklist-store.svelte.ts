@@ -8,7 +8,7 @@ class FriendBlocklistStore {
   #isKnown = false;
   #resets = 0;
 
-  /** The service has sent the list since the last reset. */
+  /** True once the list has been loaded. A reset makes it false again. */
   get isKnown(): boolean {
     return this.#isKnown;
   }

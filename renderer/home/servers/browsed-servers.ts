@@ -26,7 +26,6 @@ export function browsedServers(
     .sort(ORDERS[filters.sortBy]);
 }
 
-/** Returns the most common tags, each with the number of servers that have it. */
 export function commonTags(
   servers: readonly ListedServer[],
   limit: number,
