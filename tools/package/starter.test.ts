@@ -111,6 +111,14 @@ describe.runIf(process.platform === 'linux')('in a terminal on Linux', () => {
     expect(printed.trim()).toBe(`If no window opens, this file tells why: ${LOG_FILE}`);
   });
 
+  test('the starter also reaches its end in the background, where the terminal stops whoever prints', () => {
+    vi.stubEnv('DISPLAY', ':0');
+    // "wait" fails as soon as the starter is stopped.
+    const command = `sh -mc 'stty tostop; "${folder}/tarnwick" & wait $!'`;
+    const printed = execFileSync('script', ['-qec', command, '/dev/null'], { encoding: 'utf8' });
+    expect(printed).toContain('If no window opens');
+  });
+
   test.each([
     ['there is no display', '', 'echo "no display"', 'no display'],
     ['the runtime can’t be run', ':0', 'echo "wrong system"; exit 1', 'wrong system'],

@@ -32,8 +32,13 @@ fi
 /** Without a display or a working runtime, the starter stays in the terminal to show the error. */
 const MAY_LEAVE_ON_LINUX = ` && [ "$DISPLAY$WAYLAND_DISPLAY" ] && ${CAN_RUN}`;
 
-/** Once the program has left the terminal, it can say nothing there. */
+/**
+ * Once the program has left the terminal, it can say nothing there. After "stty tostop", a terminal
+ * would stop a starter that prints in the background, and with it the program that it has just
+ * started: "trap" prevents that.
+ */
 const NAME_LOG_ON_LINUX = `
+  trap '' TTOU
   home=\${TARNWICK_HOME:-\${XDG_DATA_HOME:-$HOME/.local/share}/tarnwick}
   echo "If no window opens, this file tells why: $home/logs/tarnwick_logs.txt"`;
 
