@@ -41,14 +41,17 @@ export function readQuiltMod(text: string): ModInfo | undefined {
   };
 }
 
+/**
+ * Also reads JSON with unescaped line breaks in its strings, as people write it. Undefined if
+ * that fails, too.
+ */
+export function parseLenientJson(text: string): unknown {
+  return parseJson(text) ?? parseJson(escapeControlCharacters(text));
+}
+
 /** `icon` is a path, or an object with a path for each size. */
 function iconPathOf(icon: unknown): string | undefined {
   return textOf(icon) ?? textsOf(Object.values(recordOf(icon)))[0];
-}
-
-/** Also reads JSON with real line breaks in its texts, as people write it. Undefined if that fails. */
-function parseLenientJson(text: string): unknown {
-  return parseJson(text) ?? parseJson(escapeControlCharacters(text));
 }
 
 function parseJson(text: string): unknown {
