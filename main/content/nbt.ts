@@ -19,7 +19,7 @@ interface ReadOptions {
 const MOST_BYTES = 32 * 1024 * 1024;
 /** This limits the memory used: a value of one byte in the file takes up far more once read. */
 const MOST_VALUES = 200_000;
-/** As in the game. */
+/** How deep values may be nested. The game has the same limit. */
 const MOST_LEVELS = 512;
 
 const TAG_END = 0;

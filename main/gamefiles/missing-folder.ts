@@ -24,7 +24,10 @@ export function folderMissing({ directory }: { directory: string }): FolderMissi
   return new FolderMissingError(`The folder of this instance is gone: ${directory}`, failure);
 }
 
-/** Called before the files of an instance are changed or copied. */
+/**
+ * Called before an instance's files are changed or copied, and before anything that would create
+ * the folder again, such as a recursive `mkdir`: after that, nobody could tell that it was gone.
+ */
 export function refuseMissingFolder(instance: InstanceRecord): void {
   if (isFolderMissing(instance)) throw folderMissing(instance);
 }

@@ -48,7 +48,8 @@ export function getDefaultPath(source: ImportSourceId): string | null {
 /**
  * Looks for profiles of this launcher's previous major version, which kept its data in the official
  * launcher's folder. Profiles that can't be imported don't count. Fails while an import is running:
- * a window that opens meanwhile must not offer another import.
+ * with `found: true`, a window that opens meanwhile would offer another import. After
+ * `found: false`, no window would ever offer one again, even if the running import fails.
  */
 export async function detectPreviousLauncherInstall(): Promise<PreviousVersionDetection> {
   const nothing = { found: false, dir: null } as const;

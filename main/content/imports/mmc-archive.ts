@@ -119,7 +119,10 @@ function readPack(bytes: Buffer | undefined): MmcPack | undefined {
   }
 }
 
-/** Returns the pack's custom client or jar mod if there is one, or else its loader. */
+/**
+ * Returns the pack's custom client or jar mod, even if the pack also has a loader: players should
+ * know of it, since it can do anything with their account. If there is none, returns the loader.
+ */
 function loaderOf(
   pack: MmcPack,
   { gameType, loaderVersion = '', needsReconstruction }: MmcAnalysis,

@@ -144,7 +144,10 @@ async function findVersions(
   return found;
 }
 
-/** Returns Mojang's description of a version, or the stored description of a loader's version. */
+/**
+ * Returns Mojang's description of a version, or a loader's if this launcher has installed it. A
+ * copy from another launcher or a pack doesn't count: somebody may have changed it.
+ */
 async function findPublished(id: string): Promise<VersionJson | undefined> {
   const vanilla = await readVanillaVersion(id);
   if (vanilla || !isVersionManaged(id)) return vanilla;

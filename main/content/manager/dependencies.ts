@@ -216,7 +216,7 @@ class DependencyFinder {
     return type === 'mod' && loaders.includes('datapack') ? ['datapack'] : undefined;
   }
 
-  /** Fails when the game version is unknown, as without a network. */
+  /** Fails if the game version is unknown, for example without a network. */
   async #gameVersion(): Promise<string> {
     const version = await getInstances().getGameVersion(this.#instance.id);
     if (!version) throw new Error(`The game version of ${this.#instance.id} is unknown`);

@@ -82,7 +82,7 @@ interface Match {
   version: ProjectVersion;
 }
 
-/** Returns the matches by path. A match on Modrinth counts before one on CurseForge. */
+/** Returns the matches by path. If both platforms know a file, the match on Modrinth is used. */
 async function matchVersions(
   files: readonly IdentifiedFile[],
   { modrinth, curseforge }: ContentPlatforms,

@@ -75,7 +75,8 @@ export function installContent(
     const needed = await neededProjects(instanceId, wanted, options, tools);
     if (!needed) return { ...result, dependenciesInstalled: [] };
     if (hasNewFiles) {
-      // Leaves out dependencies that the player has already put into the instance by hand.
+      // Leaves out dependencies that the player has already put into the instance by hand. A page
+      // may have chosen them before his files were in the manifest.
       const projects = [wanted, ...needed.projects];
       const findInstalled = await lookThroughContent(instance, projects, tools);
       needed.projects = needed.projects.filter(({ project: { id } }) => !findInstalled(id));

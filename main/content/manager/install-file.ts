@@ -108,7 +108,8 @@ export async function installFile(
     return { success: true, item: old };
   }
 
-  // If this item is gone after the download, the player has removed it: the update is cancelled.
+  // If this item is gone after the download, the player has removed it: the update is cancelled. An
+  // item without its file doesn't count: the launcher itself may drop it from the manifest.
   const before = old && isPresent(instance, old) ? old : undefined;
   const download = { ...file, url, abortSignal: wanted.abortSignal };
   let arrived: string | undefined;

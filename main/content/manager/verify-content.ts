@@ -41,8 +41,9 @@ interface BrokenItem {
 }
 
 /**
- * Compares every recorded file with its hash and downloads again what is broken, but not what the
- * player has edited. A broken item that is on no platform loses its entry.
+ * Compares every recorded file with its hash and downloads again what is broken. Files that the
+ * player has edited stay, except mods and the files of a linked modpack. A broken item loses its
+ * entry if the manifest names no version to download.
  */
 export async function verifyAndRepairContent(
   instanceId: string,

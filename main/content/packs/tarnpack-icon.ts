@@ -18,7 +18,7 @@ export async function readTarnpackIcon(
 
 /**
  * Returns the icon that a pack names if it is a web address or a built-in icon. Data URLs are
- * refused: an SVG picture in one could keep every window busy for ever.
+ * refused: an SVG or a huge picture in one could keep every window busy for ever.
  */
 export function namedIcon(icon: unknown): string | undefined {
   const isName = typeof icon === 'string' && /^(?:https?:\/\/|[\w-]+$)/i.test(icon);

@@ -67,7 +67,10 @@ export interface TarnpackFile {
   downloads?: string[];
 }
 
-/** The types of files that may be downloaded for a pack. Worlds are always in its archive. */
+/**
+ * Types of files that may be downloaded for a pack. Worlds must be in its archive: players change
+ * theirs, so no platform has them.
+ */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 
 /** Reads what a pack says of itself, without unpacking it. */

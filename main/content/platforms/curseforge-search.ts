@@ -29,7 +29,8 @@ export function wantsUnnamedLoaders({
 export function curseforgeSearchParams(query: SearchQuery): URLSearchParams {
   const { type, gameVersions = [], categories = [], sortBy, offset = 0, limit = 20 } = query;
   const loaders = wantsUnnamedLoaders(query) ? [] : (query.loaders ?? []);
-  // `loaderType` is a single loader: Fabric if possible, as Quilt runs its mods too.
+  // `loaderType` is a single loader: Fabric if possible, as Quilt runs Fabric's mods too. The
+  // platform ignores it if the list `loaderTypes` is sent as well.
   const loaderType = curseforgeLoaderTypeFor(loaders.includes('fabric') ? ['fabric'] : loaders);
   const loaderTypes = [
     ...new Set(loaders.flatMap((loader) => curseforgeLoaderTypeFor([loader]) ?? [])),

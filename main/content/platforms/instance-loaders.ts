@@ -18,8 +18,9 @@ export function instancePackLoaders({
 }
 
 /**
- * The loaders that Modrinth names for data packs and resource packs. Filtering by them leaves out
- * the mods and shaders that the same project may have.
+ * The loaders of data packs and resource packs on Modrinth. Modrinth counts packs for "vanilla" and
+ * "canvas" as shaders, but the game loads them as resource packs. Filtering by these loaders leaves
+ * out the mods and the other shaders that the same project may have.
  */
 const MODRINTH_PACK_LOADERS: Partial<Record<ContentType, readonly string[]>> = {
   datapack: ['datapack'],

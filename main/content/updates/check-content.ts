@@ -100,7 +100,8 @@ async function checkPlatform(
 
 /**
  * Whether the new version is for another pack than the installed item: a project can have several.
- * Shaders and resource packs are told apart by their loaders, other packs by their file names.
+ * Shaders and resource packs are told apart by their loaders, other packs by their file names. File
+ * names count only if the player has the other pack too: an update must not give it to him twice.
  */
 function isOfOther(
   item: ContentItem,

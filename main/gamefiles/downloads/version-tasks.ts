@@ -96,6 +96,7 @@ function onePerDestination<T extends DownloadTask>(tasks: T[]): T[] {
   return tasks.filter(({ path }) => !taken.has(path) && taken.add(path));
 }
 
+/** A version's JSON may come from a stranger's modpack: names in it could contain "../". */
 function versionFile(...parts: string[]): string {
   return safeJoinInside(VERSIONS_DIR, ...parts);
 }

@@ -138,7 +138,7 @@ export class DiscoClient {
     }
   }
 
-  /** When the catalogue can't be reached, its last answer serves. */
+  /** If the catalogue can't be reached, its last answer is used. */
   async #currentEntry(key: string, query: DiscoQuery): Promise<CacheEntry | undefined> {
     const { entries } = this.#loadCache();
     const known = entries[key];

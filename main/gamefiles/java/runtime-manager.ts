@@ -64,7 +64,7 @@ export class JavaRuntimeManager {
     runtimeDir: string;
     platform: Platform;
     now?: () => number;
-    /** Whether games or installers run, which may still need a file of their runtime. */
+    /** Whether a game or an installer is running: it may still need files of its runtime. */
     isInUse?: () => boolean;
   }) {
     const { runtimeDir, platform, now = Date.now } = options;

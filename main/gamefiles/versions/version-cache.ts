@@ -139,7 +139,8 @@ export class VersionCache {
 
   /**
    * Returns a version's description. If `source` has an id, a stored copy is preferred to a
-   * download. Without an id, a stored copy is used only if the network fails.
+   * download. Without an id, a stored copy is used only if the network fails. What a modpack or
+   * another launcher has brought doesn't count as a copy of a published version.
    */
   getVersionJson(source: VersionSource, options: CacheOptions = {}): Promise<VersionJson> {
     const { url, sha1, id } = source;

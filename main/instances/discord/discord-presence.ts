@@ -22,7 +22,10 @@ const DEFAULT_HEAD = 'trw-head-alex';
 interface Options {
   /** If this is empty, the launcher never connects to Discord. */
   applicationId: string;
-  /** Returns the game version that an instance plays now; null if it is unknown. */
+  /**
+   * Returns the game version that an instance plays now; null if it is unknown. The record of a
+   * built-in instance only says "latest-release" or "latest-snapshot".
+   */
   gameVersionOf: (instanceId: string) => Promise<string | null>;
   login?: (applicationId: string) => Promise<DiscordClient>;
   clock?: Clock;

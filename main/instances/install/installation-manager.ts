@@ -43,8 +43,9 @@ export class InstallationManager {
   }
 
   /**
-   * Installs a version whose JSON file names all that it needs, as with the plain game or a
-   * Fabric-like loader. If `wanted` is a function, the job calls it to find the version.
+   * Installs a version whose JSON file names all that it needs, such as the plain game, a
+   * Fabric-like loader, or a version that Forge's installer has made earlier. If `wanted` is a
+   * function, the job calls it to find the version.
    */
   installVanilla(
     target: InstallTarget,

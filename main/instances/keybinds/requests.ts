@@ -23,7 +23,10 @@ import {
 
 const log = createLogger('Instances/Keybinds');
 
-/** How long to wait for the list of versions. Only versions newer than this program need it. */
+/**
+ * How long to wait for the list of versions. Only versions that `keybind-tables.ts` lacks need it,
+ * such as snapshots and very new releases.
+ */
 const PATIENCE_MS = 3000;
 
 export function registerKeybindRequests(): void {

@@ -457,7 +457,8 @@ export class GameRunner {
       if (!prepared.staysInSight) this.#windows.gameStarted(instance);
       noteLastPlayed(instance);
     });
-    // Without this note, a restarted launcher could not take over the game.
+    // The note must be written before `launch` ends. After that, the launcher may restart at any
+    // time, and its next run knows of the game only by this note.
     await this.#notes.add(game);
   }
 
@@ -496,7 +497,8 @@ export class GameRunner {
     // After a crash, the launcher shows itself to tell the player, even if it was to end now.
     const comesBack = hasCrashed || !this.#windows.quitsWithLastGame;
     if (this.#games.size === 0 && comesBack) this.#windows.bringBack();
-    // If no page of the main window was told of the crash, the window's next page shows it.
+    // The main window's next page shows the crash if no page was told of it, or if `bringBack` has
+    // closed the page that was told.
     if (hasCrashed && toldPage !== getMainPage()) this.#unseenCrashes.set(id, this.#clock.now());
 
     await this.#postExit.run(instance, () => this.#notes.remove(process.pid));

@@ -11,7 +11,7 @@ const log = createLogger('Game/Gpu');
 /** The graphics card to which Linux can send a game, away from the one that draws the desktop. */
 export interface OffloadTarget {
   mode: 'nvidia-prime' | 'dri-prime';
-  /** How the card was told from the others. */
+  /** The rule that picked this card out from the others. */
   rule: 'class-3d' | 'hybrid';
   vendor: GpuVendor;
   pciAddress: string;

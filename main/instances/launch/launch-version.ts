@@ -67,7 +67,11 @@ export async function resolveAndVerifyVersion(
   return version;
 }
 
-/** Jobs that only change an instance's content don't count: the game can start meanwhile. */
+/**
+ * While a modpack's update is downloaded, the instance still counts as complete. The game must not
+ * start then, since the update would replace the mods of the running game. Jobs that only change an
+ * instance's content don't count: the game can start meanwhile.
+ */
 function isBeingInstalled(id: string): boolean {
   const jobs = getInstallations().getAllJobs();
   return jobs.some(({ instanceId, kind }) => instanceId === id && kind === 'install');

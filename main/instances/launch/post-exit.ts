@@ -52,7 +52,8 @@ export class PostExitCommands {
     const run = async (): Promise<void> => {
       await saved;
       const instance = (await loadInstances()).getInstance(instanceId);
-      // If the instance is being played again, the command runs after that game instead.
+      // If the instance is being played again, the command runs after that game instead. `this.run`
+      // counts the command's minutes from now on: the wait for the data folder may have been long.
       if (instance && !isPlayed() && isStillWanted(instance)) await this.run(instance, begin);
       else begin();
     };
@@ -106,7 +107,8 @@ async function runLocked(instance: InstanceRecord, begin: () => void): Promise<v
   // Windows would end the command with the launcher. The launcher's next start runs it instead.
   if (isQuitting() && platformInfo.isWindows) return;
   begin();
-  // The command starts at once, even if the worlds are locked: the next launch may wait for it.
+  // The command starts at once, even if the worlds are locked. The next launch waits for it only
+  // for a while, and could then fetch old worlds before the command has stored the new ones.
   const command = runHook('post-exit', postExitCommand, instance.directory);
   void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;

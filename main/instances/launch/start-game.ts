@@ -23,7 +23,10 @@ export interface StartOptions {
   hasGpuWrapper?: boolean;
 }
 
-/** Starts the game. If its executable or the wrapper is missing, the process emits an "error". */
+/**
+ * Starts the game. If its executable is missing, the process emits an "error". With a wrapper, the
+ * process may end with an exit code instead.
+ */
 export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
   const { executable, args, options: shellOptions } = wrap(command, options);
   const isWrapped = executable !== command.executable;

@@ -173,7 +173,8 @@ function askModrinth(items: readonly PlatformItem[]): Promise<Map<string, Projec
 
 /**
  * Returns a file's URL on Modrinth, or undefined if its author has replaced the file. If Modrinth
- * has removed the version, the file may be malware: the pack then gets the old URL, not the file.
+ * doesn't answer or has removed the version, the pack gets the file's usual URL and not the file
+ * itself, which may be malware.
  */
 function addressOf(
   { projectId, versionId, hashes, path: pathInPack }: TarnpackFile,

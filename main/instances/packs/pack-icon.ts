@@ -21,7 +21,7 @@ export async function keepableIcon(icon: string | undefined): Promise<string | u
   const picture = await fetchIconBytes(icon);
   if (!picture) return undefined;
   const bytes = Buffer.from(picture.bytes);
-  // The server's type isn't trusted: an SVG could keep every window busy for ever.
+  // The MIME type from the web server isn't trusted: an SVG could keep every window busy for ever.
   const type = sniffImageMimeType(bytes);
   return type.startsWith('image/') ? toDataUrl(type, bytes) : undefined;
 }

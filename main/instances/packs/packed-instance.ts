@@ -122,7 +122,8 @@ export class PackedInstance {
 
   /**
    * Returns a pack's files, except where the player has his own. A file that he has downloaded for
-   * the pack doesn't count as his own, so it is returned too.
+   * the pack doesn't count as his own, so it is returned too. So is a file that he has deleted: the
+   * pack's new version may need it, and the preview of the update lists it.
    */
   choose(files: readonly PackFile[]): PackFile[] {
     return files.filter((file) => {
@@ -211,7 +212,10 @@ export class PackedInstance {
     });
   }
 
-  /** Returns for each name of a file whether the player has switched it on or off, if he has. */
+  /**
+   * Returns for each name of a file whether the player has switched it on or off; undefined if he
+   * hasn't. If `packEnabled` is unknown, the file's present state counts as his choice.
+   */
   #choicesIn(files: readonly PlacedFile[]): [name: string, choice: boolean | undefined][] {
     const named = files.flatMap(({ filePath, enabled, packEnabled, ...ref }) => {
       const choice = enabled === packEnabled ? undefined : enabled;

@@ -42,9 +42,10 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 }
 
 /**
- * Keeps the pack's `projectId` for a file only if the platform has a file with the same hash in
- * that project, since the pack may be wrong. The platform's address is tried last, in case the
- * pack's own addresses no longer work.
+ * Keeps the pack's `projectId` for a file only if the platform has a file with the same SHA-1 in
+ * that project, since the pack may be wrong. Then only the platform's hashes count: the pack's
+ * SHA-512 may be that of another file. The platform's address is tried last, in case the pack's own
+ * addresses no longer work.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;

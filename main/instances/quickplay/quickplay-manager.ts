@@ -260,7 +260,8 @@ export async function isGone(instanceId: string, world?: string): Promise<boolea
   if (world === undefined) return false;
   if (effectiveLaunchOptions(instance, appSettings).preLaunchCommand) return false;
   const saves = path.join(instance.directory, 'saves');
-  // If an instance was played but has no such folder, its drive may be away.
+  // If an instance was played but has no such folder, its drive may be away. An instance that was
+  // emptied counts as never played.
   if (!(await statusOf(saves))) return lastPlayedOf(instance) === undefined;
   const isMissing = (error: unknown): boolean => errorCode(error) === 'ENOENT';
   // `lstat` also finds a link to a world whose drive is away.

@@ -92,7 +92,8 @@ async function copyFiles(
 async function copyPackFiles(source: InstanceRecord, folder: string): Promise<void> {
   const { content, modpackLink } = loadContentManifest(source.id);
   const overrides = modpackLink?.overrideFiles?.map(toForwardSlashes) ?? [];
-  // `groups` leaves out the map folders, so that the pack's settings there are always copied.
+  // The map folders don't count as a group that can be left out: the pack's settings in them are
+  // copied even if the worlds aren't.
   const groups = Object.values(DUPLICATE_GROUPS)
     .flat()
     .filter((entry) => !MAP_FOLDERS.includes(entry));

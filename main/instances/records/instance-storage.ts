@@ -192,7 +192,10 @@ export class InstanceStorage {
     }
   }
 
-  /** Renames the files before a save overwrites them: somebody may rescue the list by hand. */
+  /**
+   * Renames the damaged files, so that somebody may rescue the list by hand. If that fails, the
+   * save must fail too: it would overwrite them.
+   */
   #keepDamaged(): void {
     for (const file of [this.#file, backupPath(this.#file)]) {
       if (!existsSync(file)) continue;

@@ -18,13 +18,16 @@ export class LinkedFilesError extends VersionManagerError {
   }
 }
 
-/** How long to search another instance for links. After that, only the links found so far count. */
+/**
+ * How long to search another instance for links: its drive may have to wake up first, or never
+ * answer. After that, only the links found so far count.
+ */
 const PATIENCE_MS = 10_000;
 
 /**
  * Called before an instance's files are deleted. Fails if another instance has links to them, such
  * as to worlds that both play. If the instance's folder is itself a link, only that link is
- * deleted, and the files behind it don't count.
+ * deleted, so only links that lead through it count.
  */
 export async function assertNotLinked(id: string, { list, storage }: InstanceTools): Promise<void> {
   // If the folder of all instances is itself a link, other links may name it or its target.
