@@ -62,7 +62,7 @@ import type { WorldInfo, WorldOperationResult } from './records/worlds.ts';
 
 type HashAlgorithm = 'sha1' | 'sha512';
 
-/** Changes the item at `filePath`. Without a path, it changes the project's first item. */
+/** Changes the item at `filePath` or, if no item has that path, the project's first item. */
 type ChangeContent = (
   instanceId: string,
   projectId: string,

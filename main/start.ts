@@ -203,7 +203,10 @@ function isOutdated(laterVersion: string | undefined): boolean {
   return isOlder(VERSION, laterVersion) || !existsSync(PAGES_DIR);
 }
 
-/** Whether this copy may quit now, so that the copy that was just started takes its place. */
+/**
+ * Whether this copy may quit now, so that the copy that was just started takes its place. An
+ * unfinished sign-in doesn't prevent that: a player who starts the launcher again has given it up.
+ */
 function mayGiveWay(): boolean {
   const isStarting = getPlatform().windows.list().length === 0;
   return !isStarting && !getGameRunner().isAnyLaunchingOrRunning() && !wouldRestartBreakOff();
@@ -266,6 +269,7 @@ function listenToProgram(): void {
     const quitUnlessShown = (): void => {
       if (hasFailedToShow()) app.quit();
     };
+    // Waits again after the update: a game may have started meanwhile, and quitting would stop it.
     whenIdle(() => void installUpdate().finally(() => whenIdle(quitUnlessShown)));
   });
   // Quits after a logout: this copy can't show windows any more, but would block later copies.

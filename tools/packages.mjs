@@ -59,7 +59,10 @@ function outdatedPackages(wanted, installed) {
   });
 }
 
-/** Whether the package is made for this system in particular: false if it names no `os`. */
+/**
+ * Whether the package is made for this system in particular. False if it names no `os`: npm leaves
+ * such a package out if only packages for other systems need it. Nothing is missing then.
+ */
 function isForThisSystem({ os, cpu = process.arch, libc = LIBC }) {
   const fits = (names, own) => [names].flat().includes(own);
   return fits(os, process.platform) && fits(cpu, process.arch) && fits(libc, LIBC);

@@ -97,7 +97,11 @@ export interface ModpackInstallRequest {
   dependencies?: ProjectWithVersion[];
   /** Updates the modpack of an existing instance. */
   mode?: 'update';
-  /** If true, files without a checksum are downloaded again, even if they are present. */
+  /**
+   * For repairs: checks all files, downloads those without a checksum again, and makes the
+   * instance's folder if it is missing. An ordinary update must fail then: in a new folder, the
+   * game would start without the player's worlds.
+   */
   force?: boolean;
   versionDatePublished?: string;
 }

@@ -141,7 +141,7 @@ export interface InstanceInstallFailed {
 }
 
 /**
- * `iconFallback`: the shortcut has the launcher's icon, not the instance's own. `error` is
- * "unsupported-platform", "dev-mode-disabled", "instance-not-found", "write-failed" or a text.
+ * `iconFallback`: the instance has an icon, but the shortcut could only get the launcher's. `error`
+ * is "unsupported-platform", "dev-mode-disabled", "instance-not-found", "write-failed" or a text.
  */
 export type CreateShortcutResult = SuccessResult<{ path: string; iconFallback: boolean }>;

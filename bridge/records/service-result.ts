@@ -18,7 +18,7 @@ export type ServiceResultCode =
 export interface ServiceResult<Data> {
   code: ServiceResultCode;
   data?: Data;
-  /** `data` comes from the back end's cache, and is missing if nothing is cached. */
+  /** `data` is from the back end's cache. If nothing is cached, it is missing or an empty list. */
   notModified?: boolean;
   retryAfterMs?: number;
   /** The friends service's own reason for a refusal, such as "CANNOT_ADD_SELF". */

@@ -42,7 +42,7 @@ export interface UpdaterStatus {
   errorStage: UpdaterErrorStage | null;
   /** When the running countdown to a restart ends. */
   autoRestartAt: number | null;
-  /** On macOS: the launcher runs from its disk image, where it can't update itself. */
+  /** Always false: a copy that can't update itself, as on a disk image, is `disabled` instead. */
   readOnlyInstall: boolean;
   latestNotes: string | null;
   latestReleasedAt: string | null;

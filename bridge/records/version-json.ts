@@ -14,7 +14,7 @@ export interface VersionJson {
   time?: string;
   releaseTime?: string;
   mainClass?: string;
-  /** The version folder whose jar the game runs. Default: the parent's `jar`, or else `id`. */
+  /** Version folder whose jar the game runs. Default: the parent's, or `id` if it has no parent. */
   jar?: string;
   /** The old form of `arguments`: game arguments only, separated by spaces. */
   minecraftArguments?: string;

@@ -76,7 +76,7 @@ function keepStartingInTray(): void {
 
 /**
  * Marks all installed game versions as the launcher's own: earlier launchers didn't mark them. If
- * some are marked already, the others are the player's and stay unmarked.
+ * some are marked already, as in a library from another computer, the others are the player's own.
  */
 async function markPresentVersions(versions: VersionFolders): Promise<void> {
   if (existsSync(CUSTOM_CLIENTS_MARKER_FILE)) return;

@@ -46,7 +46,10 @@ export function whenIdle(run: () => void, clock: Clock = systemClock): void {
   runUnless(isWorkGoingOn, run, clock);
 }
 
-/** Calls `run` as soon as `isBusy` returns false, but never once the program is quitting. */
+/**
+ * Calls `run` as soon as `isBusy` returns false. If `run` has to wait and the program quits
+ * meanwhile, `run` is never called.
+ */
 function runUnless(isBusy: () => boolean, run: () => void, clock: Clock): boolean {
   const hasToWait = isBusy();
   if (hasToWait) clock.after(LOOK_AGAIN_MS, () => isQuitting() || runUnless(isBusy, run, clock));

@@ -6,7 +6,8 @@ const TITLE = 'Tarnwick';
 
 /**
  * Tells the player why the program can't go on: in the terminal and, if nobody may see that, in a
- * message box. Does nothing if the exit code is set, since the player was then told already.
+ * message box. Does nothing if the exit code is set: the player was then told already, and no
+ * window has opened since.
  */
 export function tellFailure(message: string): void {
   if (process.exitCode !== undefined) return;

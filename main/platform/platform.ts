@@ -168,7 +168,10 @@ export interface Windows {
   setThemeSource(source: 'system' | 'light' | 'dark'): void;
   /** Switches off drawing by the graphics card; only before `ready`. */
   disableHardwareAcceleration(): void;
-  /** Lets pages use DNS over HTTPS, not the system's resolver. Only before the first window. */
+  /**
+   * Lets pages use DNS over HTTPS. If that fails, they use the system's resolver. Must be called
+   * before the first window opens.
+   */
   setSecureDns(resolvers: string[]): void;
   /** Empties the pages' network cache. */
   clearCache(): Promise<void>;

@@ -14,7 +14,8 @@ export interface Certificate {
 
 /**
  * Makes a certificate for the stand-in that serves pictures: pages load pictures only over https.
- * `NODE_EXTRA_CA_CERTS` makes a program trust the certificate. Each call creates a new key.
+ * `NODE_EXTRA_CA_CERTS` makes a program trust the certificate. Each call creates a new key, so that
+ * no file holds one: whoever has the key can pose as any server to such a program.
  */
 export function makeLoopbackCertificate(now = Date.now()): Certificate {
   const { privateKey, publicKey } = generateKeyPairSync('ec', { namedCurve: 'P-256' });

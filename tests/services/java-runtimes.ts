@@ -21,7 +21,10 @@ const HOMES: Record<string, string> = {
   ...(hasCSharpCompiler() && { 'windows-x64': '' }),
 };
 
-/** Starts the tiny Java. If a real Java is installed, installers' tools run in that instead. */
+/**
+ * Starts `tiny-java.mjs`, the tests' stand-in for Java. If a real Java is installed, installers'
+ * tools run in that instead.
+ */
 const JAVA_SCRIPT = `#!/bin/sh
 case " $* " in
   *" standin.Processor "* | *" optifine.Patcher "*)

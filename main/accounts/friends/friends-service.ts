@@ -219,7 +219,8 @@ export class FriendsService {
     { friends, acceptInvites }: Partial<FriendsAttributes>,
   ): Promise<ServiceResult<FriendsAttributes>> {
     // The service takes both preferences only together. If one is missing here, its current value
-    // is read first, because the player may have changed it in the game.
+    // is read first, because the player may have changed it in the game. If that fails, nothing is
+    // sent: a default value could switch on what the player has switched off.
     if (!(friends && acceptInvites)) {
       const read = await this.#fetchAttributes(known);
       if (read.code !== 'SUCCESS') return read;

@@ -27,7 +27,8 @@ const PASSING_TROUBLE: Partial<Record<AuthFailureReason, NoAnswer>> = {
   network: 'CONNECTION_ISSUE',
   service_unavailable: 'SERVICE_NOT_AVAILABLE',
   rate_limited: 'TOO_MANY_REQUESTS',
-  // `not_configured` means that the launcher has no valid client id: a new sign-in wouldn't help.
+  // The launcher has no valid client id. A new sign-in wouldn't help, and the trouble may last for
+  // weeks. So the code must be one after which `Refusals` pauses requests.
   not_configured: 'ERROR',
 };
 

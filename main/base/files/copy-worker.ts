@@ -31,7 +31,10 @@ type Kind = 'file' | 'folder' | 'link' | undefined;
 
 const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
 
-/** Real paths of the current file's folders. Following a link back to one would never end. */
+/**
+ * Real paths of the folder that receives the copy, and of the folders that the current file is in.
+ * Following a link back to one of them would never end.
+ */
 let passed: string[] = [];
 let count = 0;
 
@@ -97,7 +100,8 @@ function copyFile(source: string, destination: string): void {
     const code = errorCode(error);
     if (code === 'EEXIST') return;
     // Skips a file that a running game has renamed. If the folder is missing, too, the drive may be
-    // gone, so the copy fails.
+    // gone, so the copy fails. The folder is checked first: in the other order, the file would also
+    // be skipped if the drive came back between the two checks.
     if (code === 'ENOENT' && existsSync(path.dirname(source)) && !existsSync(source)) return;
     throw error;
   }

@@ -90,8 +90,9 @@ export function isHidden(name: string): boolean {
 }
 
 /**
- * Deletes what earlier runs left half made or half deleted in a folder. Must not be called while
- * something in the folder is being deleted. What `addWhenComplete` is still making stays.
+ * Deletes what earlier runs left half made or half deleted in a folder. What `addWhenComplete` is
+ * still making stays. Must not be called while something in the folder is being deleted. Deletions
+ * that begin after the call needn't await it: `readdirSync` lists the leftovers at once.
  */
 export async function clearHiddenLeftovers(folder: string): Promise<void> {
   const names = readdirSync(folder).filter((name) => isHidden(name) && !beingMade.has(name));

@@ -30,7 +30,10 @@ export interface DataDirChange {
   restart: (isWanted: () => boolean) => void;
 }
 
-/** Puts another data folder on record. The program starts again, and moves the data then. */
+/**
+ * Saves the choice of another data folder, and restarts the program. The next start moves the data
+ * there, unless that folder has a library already.
+ */
 export async function changeDataDir(
   folder: unknown,
   options: DataDirChange,

@@ -35,7 +35,8 @@ export async function assertReadableLibrary(folder: string): Promise<void> {
 
 /**
  * Whether a folder has a library. If so, a player who chooses the folder opens that library, and no
- * data is moved. In the default folder, a library counts only if the player has used its instances.
+ * data is moved. In the default folder, a library counts only if the player has used its instances:
+ * the launcher may have made it while the drive with the player's own library was missing.
  */
 export async function isLibrary(folder: string, defaultDataDir: string): Promise<boolean> {
   if (!holdsData(folder)) return false;

@@ -18,7 +18,7 @@ export function scanHostsFile(
     try {
       return { supported: true, path: file, entries: parseHosts(readFileSync(file, 'latin1')) };
     } catch {
-      // A hosts file that is missing or can't be read counts as empty.
+      // Tries the next path. If no file can be read, the hosts file counts as empty.
     }
   }
   return { supported: true, path: usual, entries: [] };

@@ -80,7 +80,8 @@ export class Maker {
 
   /**
    * Decides whether the player must update. With `isFirstCheckOver`, he must also update if the
-   * maker has never answered, not even in an earlier run.
+   * maker has never answered, not even in an earlier run. Calls without it would lift that lock
+   * again: after the first check, they may only follow an answer of the maker.
    */
   updateLock({ isFirstCheckOver = false } = {}): void {
     const { version, state, clock } = this.#options;

@@ -33,7 +33,7 @@ export class ManifestHttpError extends Error {
   }
 }
 
-/** Asks a channel's sources one after another, and repeats that after a failure that may pass. */
+/** Asks a channel's sources one after another. If all fail temporarily, asks them again. */
 export async function fetchReleaseManifest(
   channel: UpdateChannel,
   pause: (ms: number) => Promise<unknown> = (ms) => sleep(ms),

@@ -145,7 +145,8 @@ export class UpdateManager {
     this.#isRelaunchedUnattended = this.#state.unattendedRestartVersion === version;
     this.#state.unattendedRestartVersion = '';
     const missing = this.#attempts.findMissing(version);
-    // Deletes a version that was installed but doesn't run, so that it is downloaded again.
+    // Deletes a version that was installed but doesn't run, so that it is downloaded again. If the
+    // version is gone already, nothing is deleted: its new download may be half done, and goes on.
     if (missing && updater.has(missing)) this.#dropDownload(`install of ${missing} did not stick`);
     this.#save();
 

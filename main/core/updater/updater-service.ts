@@ -99,7 +99,10 @@ export function startUpdater(): void {
   });
 }
 
-/** If the launcher has started hidden, pauses a new version's trial until a window is shown. */
+/**
+ * If the launcher has started hidden, pauses a new version's trial until a window is shown. Must be
+ * the last step of the start: a new version that crashes while it starts has to fail its trial.
+ */
 export function pauseTrialInTray(): void {
   if (!isAnyWindowVisible()) getInstallation()?.pauseTrial();
 }

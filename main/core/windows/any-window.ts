@@ -19,7 +19,10 @@ export function isAnyWindowFocused(): boolean {
     .some((window) => window.isFocused);
 }
 
-/** Whether the page of any window runs. The unseen page of a hidden window doesn't count. */
+/**
+ * Whether the page of any window runs. On Windows, the page of a hidden window runs, too. The page
+ * "unseen.html", which only sends notices while all windows are hidden, doesn't count.
+ */
 export function isAnyWindowAwake(): boolean {
   return getPlatform()
     .windows.list()

@@ -10,7 +10,7 @@ import { isAnyWindowVisible } from './any-window.ts';
 
 const log = createLogger('Windows/Tray');
 
-/** macOS draws this picture in the colour of its menu bar. */
+/** For the menu bar of macOS, which recolours such pictures. So far, no icon is shown there. */
 const MAC_ICON_FILE = path.join(RESOURCES_DIR, 'tray', 'trayTemplate.png');
 
 /** At login some desktops show their tray after the program has started. */

@@ -16,7 +16,7 @@ import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
 
-/** After this time, the empty first window stops loading. Otherwise it would soon show an error. */
+/** After this time, the empty first window stops loading. After 30 s, it would show an error. */
 const WAIT_AS_LOADING_MS = 10_000;
 const OPEN_TIMEOUT_MS = 30_000;
 /** If an old browser still uses the profile, a new one ends at once, and is started again. */
@@ -382,7 +382,8 @@ export class BrowserHost {
 
   /**
    * Opens an address that the system sent by mistake to the browser that draws the windows. Starts
-   * the same browser program without the launcher's profile, so that the player's own is used.
+   * the same browser program without the launcher's profile, so that the player's own is used. If
+   * the system were asked to open the address, it could send it here again.
    */
   #handOn(address: string): void {
     const args = argumentsForOwnBrowser(address);
@@ -425,6 +426,7 @@ export class BrowserHost {
     if (pages.length > 0 && !this.#isEnding) {
       log.warn('The browser has ended while windows were open:', end.output);
       const hasJustStarted = performance.now() - this.#startedAt < EARLY_END_MS;
+      // On Windows, `hasCrashed` may be false: parental controls end a browser with any exit code.
       const hasFailed = (end.hasCrashed || FAILS_AGAIN) && hasJustStarted && this.mayStart;
       // A failure without visible windows doesn't count: a game may have used up the memory.
       if (hasFailed && !this.#isUnseenRun)

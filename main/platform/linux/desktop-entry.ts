@@ -58,7 +58,10 @@ export function parseExecLine(entry: string): string[] | undefined {
   return parts?.[0] === RUNNER ? parts.slice(1) : parts;
 }
 
-/** Returns the name that the browser gives its windows on Wayland. It contains the pages' host. */
+/**
+ * Returns the name that the browser gives its windows on Wayland. It contains the host and path of
+ * the address that the first window opens with: "__" stands for the path "/".
+ */
 function waylandId(browser: string): string {
   const brand = /edge/i.test(path.basename(browser)) ? 'msedge' : 'chrome';
   return `${brand}-${new URL(PAGE_ORIGIN).hostname}__-Default`;

@@ -3,7 +3,10 @@ const NAMES = ['DISPLAY', 'WAYLAND_DISPLAY', 'XAUTHORITY'] as const;
 
 const MARK = '--session-';
 
-/** Adds arguments that tell the running copy where this session's display is. */
+/**
+ * Adds arguments that tell the running copy where this session's display is. If that copy was
+ * started before a logout, it knows only a display that is gone.
+ */
 export function withSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   if (!env.DISPLAY && !env.WAYLAND_DISPLAY) return args;
   return [...args, ...NAMES.map((name) => `${MARK}${name}=${env[name] ?? ''}`)];

@@ -71,7 +71,7 @@ function itemHandler({ iconFile, tooltip, onClick }: TrayOptions): ObjectHandler
     Id: new Variant('s', 'tarnwick'),
     Title: new Variant('s', tooltip),
     Status: new Variant('s', 'Active'),
-    // Panels take a file here as well as a name of the icon theme.
+    // Panels accept the path of a file here, not only an icon's name from the theme.
     IconName: new Variant('s', iconFile),
     ToolTip: new Variant('(sa(iiay)ss)', ['', [], tooltip, '']),
     ItemIsMenu: new Variant('b', false),

@@ -20,7 +20,7 @@ async function detectSlimSkin(skin: Picture): Promise<boolean> {
   try {
     image = await decode(skin);
   } catch {
-    // The picture can't be read: showing or saving it will fail, too.
+    // The picture can't be read. Showing it will fail, too, but saving it may succeed.
     return false;
   }
   const isSkin = image.width === 64 && image.height >= 64;

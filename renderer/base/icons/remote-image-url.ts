@@ -8,8 +8,9 @@ interface Options {
 }
 
 /**
- * Returns the address at which a page finds a picture from the web. The back end fetches the
- * picture, so the page contacts no other server. `address` may also be a data URL.
+ * Returns the address at which a page finds a picture. `address` can be a data URL, a screenshot's
+ * address or a web address. The back end fetches pictures with "https:", so that the page contacts
+ * no other server. A picture with "http:" is loaded by the page itself.
  */
 export function remoteImageUrl(address: string, options?: Options): string;
 export function remoteImageUrl(

@@ -1,6 +1,6 @@
 import { readFlag, readJson, writeFlag } from './local-storage.ts';
 
-/** The keys in local storage for the pages' own preferences. */
+/** Some keys in local storage. Other preferences have theirs in the files that use them. */
 export const STORAGE_KEYS = {
   THEME: 'theme',
   COLOR_THEME: 'colorTheme',

@@ -46,7 +46,8 @@ export class FileImport<Preview> {
   constructor(store: FileImportStore, kind: FileKind<Preview>) {
     this.#store = store;
     this.#kind = kind;
-    // Reads the file that the dialog was opened with. While an import is running, the file waits.
+    // Reads the file that the dialog was opened with, and any that is dropped on the window later.
+    // While an import is running, the file waits.
     $effect(() => {
       if (!store.initialFilePath || this.#isImporting) return;
       untrack(() => void this.read(store.takeFilePath()!));

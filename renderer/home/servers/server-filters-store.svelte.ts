@@ -5,7 +5,10 @@ import type { ListedServer } from './servers-store.svelte.ts';
 export type ServerSort = 'position' | 'favorites' | 'name' | 'players';
 export type AccountFilter = 'all' | 'premium' | 'offline';
 
-/** The search, order and filters of the server browser. They are kept until the program ends. */
+/**
+ * The search, order and filters of the server browser. They are lost when the window is closed or,
+ * except on Windows, hidden.
+ */
 export class ServerFiltersStore {
   searchQuery = $state('');
   sortBy = $state<ServerSort>('position');

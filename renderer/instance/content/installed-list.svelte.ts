@@ -122,6 +122,10 @@ export class InstalledList {
     return enabled || this.#enabledPaths.has(enabledPath) ? filePath : enabledPath;
   }
 
+  /**
+   * Whether the instance can't load this type, according to its record. If the instance holds mods,
+   * the record may be wrong, so no type is restricted.
+   */
   isRestricted(type: InstalledType): boolean {
     const instance = this.#instance();
     return instance !== undefined && !takesContent(instance, type) && this.counts.mod === 0;

@@ -290,7 +290,7 @@ export class DownloadsStore {
 
     const repairer = this.#repairer;
     let tryAgain = retry;
-    // Only whole instances are repaired: a repair doesn't add a mod that failed to install.
+    // A repair is for an instance as a whole: it wouldn't add a mod that failed to install.
     if (kind === 'install') {
       tryAgain ??= () =>
         void (repairer?.canRepair(instanceId)

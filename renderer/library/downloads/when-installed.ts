@@ -1,6 +1,9 @@
 import { downloadsStore } from './downloads-store.svelte.ts';
 
-/** Waits until the installation of an instance has ended, and returns whether it succeeded. */
+/**
+ * Waits until the running installation of an instance has ended, and returns whether it succeeded.
+ * Call this only while one is running: otherwise, it waits for the next one.
+ */
 export function whenInstalled(instanceId: string): Promise<boolean> {
   return new Promise((resolve) => {
     const end = (endedId: string, isReady: boolean) => {

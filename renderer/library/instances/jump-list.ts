@@ -12,7 +12,7 @@ export class JumpList {
     if (signature === this.#sent) return;
     this.#sent = signature;
 
-    // Imported only here: it brings all the built-in pictures, and only Windows needs it.
+    // Imported only now, on Windows: the module brings all the built-in pictures.
     const { instanceIconToPng } = await import('../../base/icons/instance-icon-png.ts');
     const items = await Promise.all(
       recent.map(async ({ id, name, icon }) => ({

@@ -41,7 +41,7 @@ export interface VersionPlan {
   channel?: ReleaseType;
   /** In Markdown. */
   changelog?: string;
-  /** Slugs of other projects. Those that the catalogue doesn't have stand for deleted projects. */
+  /** Slugs of other projects. A slug that isn't in the catalogue stands for a deleted project. */
   needs?: Partial<Record<DependencyType, string[]>>;
   /** Withdrawn by its authors: Modrinth no longer lists the version, CurseForge still does. */
   isGone?: boolean;
