@@ -29,6 +29,13 @@ test('secrets can be read in later runs, as long as the keyring keeps the key', 
   expect(later().decrypt(later().encrypt('new'))).toBe('new');
 });
 
+test('secrets that earlier versions of the launcher have stored can be read', () => {
+  const keyring = new MemoryKeyring();
+  keyring.password = 'KoWNyZhbUNC9F9hFkZ4ysc7EDHwyZknngqlGUjkM5ko=';
+  const sealed = Buffer.from('t1XHsPlhc3J47a7App/TU6mAldLtqeVt+9In0m/kQTyGYsc=', 'base64');
+  expect(new KeyringSecrets(() => keyring).decrypt(sealed)).toBe('tökén');
+});
+
 test('once secrets are unlocked, the keyring is not asked again', async () => {
   const keyring = new MemoryKeyring();
   const secrets = new KeyringSecrets(() => keyring);

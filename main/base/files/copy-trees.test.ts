@@ -117,15 +117,20 @@ it.skipIf(process.platform === 'win32')(
     const [from, away] = [inside('from'), inside('away')];
     await expect(
       copyToDrive(`
-        const { copyFileSync, existsSync } = fs;
+        const { copyFileSync, existsSync, statSync } = fs;
+        const comeBack = () => existsSync('${away}') && fs.renameSync('${away}', '${from}');
         fs.copyFileSync = (...args) => {
           fs.renameSync('${from}', '${away}');
           copyFileSync(...args);
         };
         fs.existsSync = (file) => {
           const isThere = existsSync(file);
-          if (existsSync('${away}')) fs.renameSync('${away}', '${from}');
+          comeBack();
           return isThere;
+        };
+        fs.statSync = (...args) => {
+          comeBack();
+          return statSync(...args);
         };`),
     ).rejects.toThrow('ENOENT');
   },

@@ -1,3 +1,4 @@
+import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -77,3 +78,20 @@ test('a failed write throws and changes nothing', () => {
   expect(() => writeJsonWithBackup(path.join(file, 'below-a-file.json'), {})).toThrow();
   expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 1 });
 });
+
+test.skipIf(process.platform === 'win32')(
+  'a write for which the disk has too little room fails, and the old content stays',
+  () => {
+    writeJsonWithBackup(file, { n: 1 });
+    const script = `
+      const { writeJsonWithBackup } = await import(${JSON.stringify(path.join(import.meta.dirname, 'json-backup.ts'))});
+      writeJsonWithBackup(${JSON.stringify(file)}, { n: 2, text: 'long'.repeat(1000) });`;
+    // A file may grow to one block. What goes beyond it fails as it does on a full disk.
+    const shell = 'ulimit -f 1 && exec "$0" --input-type=module -e "$1"';
+    const { stderr } = spawnSync('sh', ['-c', shell, process.execPath, script], {
+      encoding: 'utf8',
+    });
+    expect(stderr).toContain('EFBIG');
+    expect(readJsonWithBackup(file, isRecord)).toEqual({ data: { n: 1 }, source: 'live' });
+  },
+);

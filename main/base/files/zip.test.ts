@@ -183,16 +183,26 @@ test('an archive with 64-bit sizes is read', async () => {
   expect((await readZipEntry(bytes, 'a.txt'))?.equals(large)).toBe(true);
 });
 
-test('an entry that unpacks to more than it says is refused', async () => {
+test.each([
+  ['memory', 10],
+  // Entries above 1 MB are unpacked straight to the disk.
+  ['disk', 1_200_000],
+])('an entry that unpacks to more than it says can’t fill the %s', async (_what, said) => {
   await write({ 'a.txt': large });
   const bytes = await readFile(file);
   const size = Buffer.alloc(4);
   size.writeUInt32LE(large.length);
-  const small = Buffer.from([10, 0, 0, 0]);
+  const small = Buffer.alloc(4);
+  small.writeUInt32LE(said);
   for (let at = bytes.indexOf(size); at >= 0; at = bytes.indexOf(size)) small.copy(bytes, at);
   await writeFile(file, bytes);
-  await expect(readZipEntry(file, 'a.txt')).rejects.toThrow();
-  await expect(extractZip(file, path.join(folder, 'out'))).rejects.toThrow();
+  await expect(readZipEntry(file, 'a.txt')).rejects.toMatchObject({
+    code: 'ERR_BUFFER_TOO_LARGE',
+  });
+  const out = path.join(folder, 'out');
+  await expect(extractZip(file, out)).rejects.toThrow();
+  const written = await readFile(path.join(out, 'a.txt')).catch(() => '');
+  expect(written.length).toBeLessThanOrEqual(said);
 });
 
 test.each([

@@ -28,7 +28,7 @@ import { isAnyInstanceLocked } from '../instance-lock.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
-import { moveDataDirEntries } from './move-entries.ts';
+import { moveDataDirEntries, type DataMove } from './move-entries.ts';
 import { isReadableName } from './readable-name.ts';
 import { DataDirStartup } from './startup.ts';
 
@@ -142,22 +142,67 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
   });
 });
 
-describe.runIf(hasOtherVolume)('data stays when the drive that it moves to goes', () => {
-  test.each(['before', 'after'])('%s all is known to have arrived', async (moment) => {
-    const source = path.join(home, 'small');
-    const target = path.join(otherVolume, 'new');
+describe.runIf(hasOtherVolume)('a move to another drive', () => {
+  let source: string;
+  let target: string;
+  let copy: string;
+  beforeEach(() => {
+    source = path.join(home, 'small');
+    target = path.join(otherVolume, 'new');
+    copy = path.join(target, '.arriving/instances.json');
     fill(source, { 'instances.json': 'list' });
     mkdirSync(target);
+  });
+  const move = (options: Partial<DataMove>) =>
+    moveDataDirEntries({
+      source,
+      target,
+      isMoved: () => true,
+      onProgress: () => {},
+      noteArrival: () => {},
+      ...options,
+    });
+
+  test.each([
+    ['before', [false]],
+    ['after', [true, false]],
+  ])('leaves the data if the drive goes %s all is known to be there', async (moment, expected) => {
     const unplug = (): void => rmSync(target, { recursive: true, force: true });
     const isMoved = (): boolean => {
       // Asked once more when everything is copied.
-      if (moment === 'before' && existsSync(path.join(target, '.arriving'))) unplug();
+      if (moment === 'before' && existsSync(copy)) unplug();
       return true;
     };
-    const noteArrival = (hasArrived: boolean): void => void (hasArrived && unplug());
-    const move = { source, target, isMoved, onProgress: () => {}, noteArrival };
-    await expect(moveDataDirEntries(move)).rejects.toThrow('ENOENT');
+    const notes: boolean[] = [];
+    const noteArrival = (hasArrived: boolean): void => {
+      notes.push(hasArrived);
+      if (hasArrived) unplug();
+    };
+    await expect(move({ isMoved, noteArrival })).rejects.toThrow('ENOENT');
     expect(read(source, 'instances.json')).toBe('list');
+    // If all counted as arrived too early, the start after a power cut would delete the data.
+    expect(notes).toEqual(expected);
+  });
+
+  test('that fails late removes no copy that still counts as arrived', async () => {
+    const notes: { hasArrived: boolean; isCopyThere: boolean }[] = [];
+    const noteArrival = (hasArrived: boolean): void => {
+      notes.push({ hasArrived, isCopyThere: existsSync(copy) });
+      // The record is written, but there is no room for its backup.
+      if (hasArrived) throw new Error('The disk is full');
+    };
+    await expect(move({ noteArrival })).rejects.toThrow('The disk is full');
+    // If the launcher ended while it removes copies that count, the next start would miss them.
+    expect(notes).toEqual([
+      { hasArrived: true, isCopyThere: true },
+      { hasArrived: false, isCopyThere: true },
+    ]);
+  });
+
+  test('copies anew what a power cut has left half copied', async () => {
+    fill(target, { '.arriving/instances.json': 'li' });
+    await move({});
+    expect(read(target, 'instances.json')).toBe('list');
   });
 });
 
@@ -193,6 +238,22 @@ describe('the start', () => {
     // The lock keeps the program from ending when the player closes the window meanwhile.
     expect([locked.includes(true), isAnyInstanceLocked()]).toEqual([true, false]);
   });
+
+  test.runIf(hasOtherVolume)(
+    'notes that all has arrived before it clears the old folder',
+    async () => {
+      const target = path.join(otherVolume, 'new');
+      mkdirSync(target);
+      writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+      const notes: unknown[] = [];
+      openPage(new RecordingPlatform()).migration.onStatus(({ phase, percent }) => {
+        if (phase !== 'running' || percent < 100) return;
+        notes.push([readBootConfig(bootFile).hasArrived, existsSync(path.join(old, 'instances'))]);
+      });
+      await startWith(target).run();
+      expect(notes).toEqual([[true, true]]);
+    },
+  );
 
   test.skipIf(platformInfo.isWindows)('wakes a drive that sleeps, and waits for it', async () => {
     const library = path.join(old, 'instances.json');
@@ -239,6 +300,22 @@ describe('the start', () => {
     await startWith(target).run();
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
     expect(read(target, 'instances/a/world')).toBe('mine');
+    expect(list(old)).toEqual(['note.txt']);
+  });
+
+  test('clears the old folder only while the drive with the copies is there', async () => {
+    const target = path.join(home, 'new');
+    cpSync(old, `${target}-unplugged`, { recursive: true });
+    mkdirSync(target);
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
+    const startup = startWith(target);
+    const running = startup.run();
+    await until(() => expect(startup.status.phase).toMatch(/error|complete/));
+    expect(list(old)).toEqual(['instances', 'instances.json', 'note.txt']);
+    rmdirSync(target);
+    renameSync(`${target}-unplugged`, target);
+    startup.recover('retry');
+    await running;
     expect(list(old)).toEqual(['note.txt']);
   });
 

@@ -75,6 +75,12 @@ test('an archive for whose content there was no place is not downloaded again', 
     rmSync(path.join(versions, '2.0.0'), { recursive: true });
     expect([updater.staged, updater.install()]).toEqual([undefined, false]);
     expect(readFileSync(current, 'utf8')).toBe('2.1.0');
+
+    // An intruder on the server offers the old release, whose signature is real, to a newer version.
+    const { updater: newer } = run('2.1.0');
+    newer.feed = updater.feed;
+    await newer.checkForUpdates();
+    await expect(newer.downloadUpdate()).rejects.toThrow('No release was found');
   } finally {
     await maker.stop();
   }

@@ -1,10 +1,16 @@
-import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
+import { setPlatform } from '../../platform/current.ts';
 import { Installation } from '../../platform/installation.ts';
 import { RecordingWindow } from '../../platform/recording-windows.ts';
+import { RecordingPlatform } from '../../platform/recording.ts';
+import { buildSettings } from '../build-settings.ts';
+import { replaceEndpoints } from '../endpoints.ts';
+import { AppUpdater } from './app-updater.ts';
+import { startTrial } from './updater-service.ts';
 import { VersionTrial } from './version-trial.ts';
 
 const MINUTE = 60_000;
@@ -23,7 +29,10 @@ beforeEach(() => {
   isBusy = false;
   restarts = 0;
 });
-afterEach(() => rmSync(folder, { recursive: true }));
+afterEach(() => {
+  vi.restoreAllMocks();
+  rmSync(folder, { recursive: true });
+});
 
 /** A run of a version, and its window that is about to open. */
 function run(version = '2.0.0') {
@@ -191,10 +200,18 @@ test('a paused trial goes on at the next start, and can end there', () => {
   expect(state()).toBe('current 2.0.0');
 });
 
-test('an update that is installed at the end is on trial against the last version that worked', () => {
-  const { trial, installation } = run();
-  installation.activate('2.1.0');
-  trial.end();
+test('an update that is installed at the end is on trial against the last version that worked', async () => {
+  const platform = new RecordingPlatform();
+  setPlatform(platform);
+  const maker = 'https://host.example';
+  replaceEndpoints({ UPDATER_MANIFEST_BASE_URL: maker, UPDATER_RELEASES_URL: maker });
+  mkdirSync(path.join(folder, 'versions'));
+  vi.spyOn(Installation, 'of').mockReturnValue(new Installation(folder, '2.0.0'));
+  vi.spyOn(buildSettings, 'releaseKey', 'get').mockReturnValue('key');
+  // This version is downloaded, and waits for the program's end.
+  vi.spyOn(AppUpdater.prototype, 'staged', 'get').mockReturnValue('2.1.0');
+  await startTrial();
+  platform.app.quit();
   expect(state()).toBe('current 2.1.0, previous 1.0.0');
 });
 

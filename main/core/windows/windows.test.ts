@@ -7,6 +7,7 @@ import { openPage } from '../../../tests/page.ts';
 import type { Bounds, Display } from '../../platform/platform.ts';
 import type { RecordingWindow } from '../../platform/recording-windows.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
+import { withWorldsLock } from '../instance-lock.ts';
 import { WINDOW_STATE_FILE } from '../paths.ts';
 import { provideGames, provideImports, provideInstallations, provideSignIns } from '../registry.ts';
 import { restartNow } from '../restart.ts';
@@ -80,7 +81,7 @@ describe('the main window', () => {
   test.each([
     ['closed', (window: RecordingWindow) => window.close()],
     ['left by the menu of the tray', quitOnceWritten],
-  ])('%s during an import, it ends the program only after that', async (_how, leave) => {
+  ])('%s during an import and a copy, it ends the program only after both', async (_how, leave) => {
     vi.useFakeTimers();
     appSettings.minimizeToTray = false;
     isImporting = true;
@@ -91,7 +92,13 @@ describe('the main window', () => {
     leave(window);
     vi.advanceTimersByTime(60_000);
     expect([window.isDestroyed, window.isVisible, platform.app.quits]).toEqual([false, false, 0]);
+    const copying = Promise.withResolvers<void>();
+    const copied = withWorldsLock('my-game', () => copying.promise);
     isImporting = false;
+    vi.advanceTimersByTime(60_000);
+    expect(platform.app.quits).toBe(0);
+    copying.resolve();
+    await copied;
     vi.advanceTimersByTime(1000);
     expect(platform.app.quits).toBe(1);
     vi.useRealTimers();
