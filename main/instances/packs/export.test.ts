@@ -7,6 +7,7 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import { appendFile } from 'node:fs/promises';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { ContentItem, ContentType } from '../../../bridge/records/content.ts';
@@ -178,6 +179,8 @@ it('only what was chosen is exported, and missing files are named', async () => 
   expect(await exportChosen(selected)).toEqual({ success: true, path: PACK, skipped: [filePath] });
   expect(await readZipEntry(PACK, 'overrides/saves/One/level.dat')).toBeDefined();
   expect(await readZipEntry(PACK, 'overrides/saves/One/region/r.0.0.mca')).toBeDefined();
+  const again = 'overrides/saves/One/region/back/One/level.dat';
+  expect(await readZipEntry(PACK, again)).toBeUndefined();
   expect(await readZipEntry(PACK, 'overrides/saves/One/session.lock')).toBeUndefined();
   expect(await readZipEntry(PACK, 'overrides/saves/Two/level.dat')).toBeUndefined();
 });
@@ -248,17 +251,24 @@ it('no pack holds how the player signs in', async () => {
   }
 });
 
-it('files can be changed while an export waits for Modrinth', async () => {
+it('files can be changed while an export waits for Modrinth, and the pack holds the whole change', async () => {
   await create('fabric');
   await add('chainwork');
   getApiResponseCache().clear();
   const answer = Promise.withResolvers<void>();
   services.modrinth.trouble('/', { until: answer.promise });
   services.modrinth.requests.length = 0;
-  const exporting = exportChosen();
+  write('saves/World/r.0.0.mca', '');
+  const exporting = exportChosen(['mods', 'saves']);
   await until(() => expect(services.modrinth.requests).toHaveLength(1));
-  await withFilesLock(id, answer.resolve);
+  const steps = 200;
+  await withFilesLock(id, async () => {
+    answer.resolve();
+    // An export that didn't wait would read the file long before the last step.
+    for (let i = 0; i < steps; i++) await appendFile(inInstance('saves/World/r.0.0.mca'), '.');
+  });
   expect(await exporting).toMatchObject({ success: true });
+  expect(await readZipEntry(PACK, 'overrides/saves/World/r.0.0.mca')).toHaveLength(steps);
 });
 
 it.skipIf(process.platform === 'win32')('no pack has names that other systems refuse', async () => {
@@ -294,6 +304,11 @@ it('an export names the mods that others must fetch from CurseForge’s own page
   renameSync(inInstance('mods', filename), inInstance('mods', `${filename}.disabled`));
   await getContentManager().reconcileInstalling(id);
   expect(await exportChosen()).not.toHaveProperty('withheld');
+
+  // CurseForge has only the original of a file that the player has edited.
+  writeFileSync(inInstance('mods', `${filename}.disabled`), 'mine');
+  expect(await exportChosen()).toMatchObject({ success: true });
+  expect(await readZipEntry(PACK, `overrides/mods/${filename}.disabled`)).toBeDefined();
 });
 
 it('some instances can not be exported', async () => {

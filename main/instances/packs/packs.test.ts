@@ -34,6 +34,7 @@ import {
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
+import { MAX_DOCUMENT_BYTES } from '../../content/packs/pack-document.ts';
 import { getCurseforgeClient } from '../../content/platforms/curseforge-client.ts';
 import { getModrinthClient } from '../../content/platforms/modrinth-client.ts';
 import { getApiResponseCache } from '../../content/platforms/response-cache.ts';
@@ -510,6 +511,11 @@ describe('an update', () => {
     expect(installations.instances.getInstance(id)).toEqual(record);
     expect(await filesOf(id)).toMatchObject(files);
     expect(loadContentManifest(id).modpackLink).toMatchObject({ versionNumber: '1.1.0' });
+
+    // What was downloaded for the new version must not get among the old one's mods.
+    for (const name of ['modrinth', 'fabricMeta', 'mojang'] as const) services[name].recover();
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(await filesOf(id)).toEqual(files);
   });
 
   it('that is cancelled leaves the instance as it was', async () => {
@@ -631,19 +637,19 @@ describe('a pack from a file', () => {
     return file;
   }
 
-  const mrpack = (index: object = {}, entries: Entries = {}) =>
-    packFile('Мой пак!.zip', {
-      'modrinth.index.json': JSON.stringify({
-        formatVersion: 1,
-        game: 'minecraft',
-        versionId: '1',
-        name: 'Inside',
-        files: [],
-        dependencies: { minecraft: '1.20.4' },
-        ...index,
-      }),
-      ...entries,
+  const mrpackIndex = (changes: object) =>
+    JSON.stringify({
+      formatVersion: 1,
+      game: 'minecraft',
+      versionId: '1',
+      name: 'Inside',
+      files: [],
+      dependencies: { minecraft: '1.20.4' },
+      ...changes,
     });
+
+  const mrpack = (index: object = {}, entries: Entries = {}) =>
+    packFile('Мой пак!.zip', { 'modrinth.index.json': mrpackIndex(index), ...entries });
 
   it('is named after the file and not linked to a platform', async () => {
     const filePath = await mrpack(
@@ -747,6 +753,7 @@ describe('a pack from a file', () => {
     ['as folders', (file: string) => `${file}/.`],
     ['with a file below them', (file: string) => `${file}/.disabled`],
     ['switched off', (file: string) => `${file}.disabled`],
+    ['by the folder of all worlds', (file: string) => file.replace(/^saves\/.*/, 'saves')],
     // Many disks take these for the same.
     ['in capitals', (file: string) => file.toUpperCase()],
     ['through a link', (file: string) => file.replace(/^(?=\w+\/)/, 'linked-')],
@@ -804,14 +811,17 @@ describe('a pack from a file', () => {
     writeFileSync(inInstance(id, 'mods/own.jar.disabled'), 'mine');
     const localFilePath = await mrpack({}, { ...mods, 'overrides/saves/Maze/level.dat': 'new' });
     const request = { ...(await requestFor('lantern-road', '1.2.0')), instanceId: id };
-    const arriving = Promise.withResolvers<void>();
-    const arrival = withWorldsLock(id, () => arriving.promise);
+    const { progress } = installations;
+    progress.length = 0;
+    const arrival = withWorldsLock(id, async () => {
+      // The next step places the pack's files, and must wait for the worlds.
+      const prepared = { phase: 'extracting_natives', phasePercentage: 100 };
+      await until(() => expect(progress).toContainEqual(expect.objectContaining(prepared)));
+      expect(progress.at(-1)).toMatchObject(prepared);
+      mkdirSync(inInstance(id, 'saves/Maze'), { recursive: true });
+      writeFileSync(inInstance(id, 'saves/Maze/level.dat'), 'mine');
+    });
     const updating = api.installation.start({ ...request, localFilePath, mode: 'update' });
-    // Until everything else is done.
-    await new Promise((resolve) => setTimeout(resolve, 500));
-    mkdirSync(inInstance(id, 'saves/Maze'), { recursive: true });
-    writeFileSync(inInstance(id, 'saves/Maze/level.dat'), 'mine');
-    arriving.resolve();
     await arrival;
     expect(await updating).toMatchObject({ success: true });
     for (const file of ['saves/Maze/level.dat', 'mods/own.jar.disabled']) {
@@ -1059,6 +1069,9 @@ describe('a pack from a file', () => {
     renameSync(own, `${own}.disabled`);
     const { versionId } = loadContentManifest(id).modpackLink!;
     const updating = updateTo(id, await packOf('2'));
+    while (existsSync(inInstance(id, 'mods/fetched-1.jar'))) await nextTurn();
+    // Killed from here on, the update leaves an instance that lacks mods.
+    expect(installations.isComplete(id)).toBe(false);
     while (readdirSync(inInstance(id, 'mods')).every((name) => !name.includes('2'))) {
       await nextTurn();
     }
@@ -1358,6 +1371,8 @@ describe('a pack from a file', () => {
         javaComponent: {},
         launcherVisibility: 7,
         resolution: { width: [[]] },
+        // Only the player may choose a program that runs before the game.
+        preLaunchCommand: 'calc',
       },
       files: [],
     };
@@ -1371,6 +1386,29 @@ describe('a pack from a file', () => {
       expect(record).not.toHaveProperty(field);
     }
   });
+
+  it.each(['manifest.json', 'tarnpack.json'])(
+    'is shown without its picture if that is an SVG in its %s',
+    async (name) => {
+      const pictureOf = async (value: string) => {
+        // Valid in both formats.
+        const manifest = {
+          manifestType: 'minecraftModpack',
+          formatVersion: 1,
+          game: 'minecraft',
+          name: 'Pack',
+          minecraft: { version: '1.20.4', minecraftVersion: '1.20.4', gameType: 'vanilla' },
+          image: value,
+          icon: { kind: 'url', value },
+          files: [],
+        };
+        const filePath = await packFile('picture.zip', { [name]: JSON.stringify(manifest) });
+        return (await api.installation.previewModpackFile(filePath))!.fallbackIconUrl;
+      };
+      expect(await pictureOf('https://cdn.example/a.png')).toBe('https://cdn.example/a.png');
+      expect(await pictureOf('data:image/svg+xml;base64,PHN2Zy8+')).toBeUndefined();
+    },
+  );
 
   it('with a long text as its resolution leaves the library small', async () => {
     const manifest = {
@@ -1403,7 +1441,13 @@ describe('a pack from a file', () => {
   it.each([
     ['no-pack', { 'a.txt': '' }, 'This file is not a recognized modpack'],
     ['damaged', { 'manifest.json': '{}' }, 'Unsupported manifest type: undefined'],
+    ['huge', { 'manifest.json': '{}'.padEnd(MAX_DOCUMENT_BYTES + 1) }, 'missing manifest.json'],
     ['outside', { 'manifest.json': '{}', 'overrides/UP/UP/a': '' }, 'unsafe traversal'],
+    [
+      'download-outside',
+      { 'modrinth.index.json': mrpackIndex({ files: [{ path: '../../a' }] }) },
+      'unsafe traversal',
+    ],
   ])('is refused: %s ($2)', async (name, entries, text) => {
     const filePath = await packFile(`${name}.zip`, entries);
     await expect(api.installation.importFromFile({ filePath })).rejects.toThrow(text);
