@@ -81,12 +81,16 @@ test.each([
   expect(() => readNbt(Buffer.from(bytes), { depth: 3 })).toThrow('The NBT data is damaged');
 });
 
-test('a small file that unpacks to a huge one is refused', async () => {
+test('a huge file is refused, and so is a small one that unpacks to a huge one', async () => {
   const folder = mkdtempSync(path.join(tmpdir(), 'nbt-'));
   onTestFinished(() => rmSync(folder, { recursive: true }));
   const file = path.join(folder, 'level.dat');
   writeFileSync(file, gzipSync(writeNbt({ a: 1 })));
   expect(await readNbtFile(file, { depth: 1 })).toEqual(new Map([['a', 1]]));
-  writeFileSync(file, gzipSync(Buffer.alloc(40 * 1024 * 1024)));
-  await expect(readNbtFile(file, { depth: 1 })).rejects.toThrow();
+  // The data is sound, and nobody reads the zeros behind it: only the size is wrong.
+  const huge = Buffer.concat([writeNbt({ a: 1 }), Buffer.alloc(33 * 1024 * 1024)]);
+  for (const bytes of [huge, gzipSync(huge)]) {
+    writeFileSync(file, bytes);
+    await expect(readNbtFile(file, { depth: 1 })).rejects.toThrow();
+  }
 });

@@ -1,4 +1,12 @@
-import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
@@ -15,7 +23,7 @@ import {
 } from '../../../tests/other-launchers.ts';
 import { fileRecord } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
-import { unlessAborted } from '../../base/abort.ts';
+import { endedOrAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { isCopyBrokenOff } from '../../core/broken-off-copy.ts';
 import { ASSETS_DIR, INSTANCES_DIR, LIBRARIES_DIR } from '../../core/paths.ts';
@@ -304,13 +312,20 @@ it('a version with OptiFine on Forge is imported as one of Forge, and keeps Opti
   expect((await listLocalVersions()).map((version) => version.id)).toContain(id);
 });
 
-it('an asset index that is here already stays, as other instances need it', async () => {
-  await writeOfficialLauncher(root, installations.services);
-  const index = 'indexes/5.json';
-  writeFiles(root, { [`assets/${index}`]: { objects: {} } });
-  writeFiles(ASSETS_DIR, { [index]: 'ours' });
-  await copyProfileAssets(root, '1.20.4');
-  expect(readFileSync(path.join(ASSETS_DIR, index), 'utf8')).toBe('ours');
+it('an asset index that is here already stays, as other instances need it, and none leaves its folder', async () => {
+  writeFiles(ASSETS_DIR, { 'indexes/5.json': 'ours' });
+  for (const id of ['5', '6', '../7']) {
+    writeFiles(root, {
+      'versions/own/own.json': { id: 'own', assetIndex: { id } },
+      [`assets/indexes/${id}.json`]: 'theirs',
+    });
+    await copyProfileAssets(root, 'own');
+  }
+  expect((await listFilesRecursive(ASSETS_DIR)).sort()).toEqual([
+    'indexes/5.json',
+    'indexes/6.json',
+  ]);
+  expect(readFileSync(path.join(ASSETS_DIR, 'indexes/5.json'), 'utf8')).toBe('ours');
 });
 
 it('imports instances of Prism Launcher, and recognises their mods', async () => {
@@ -541,15 +556,25 @@ it('brings moved files back when a move is broken off, and marks the instance as
   await installations.ended('lantern-home');
 });
 
-it('stops copying into an instance that is deleted', async () => {
+it('stops copying into an instance that is deleted, and may first bring moved files back', async () => {
   const version = await buildImportVersionEntry({ gameType: 'vanilla', mcVersion: '1.20.4' });
   const id = await installations.create('Short', version);
-  const copying = getRunningImports().copyInto(id, (signal) =>
-    unlessAborted(new Promise(() => {}), signal),
-  );
+  const other = await installations.create('Other', version);
+  // Otherwise the deletions would wait for the installations, one longer than the other.
+  for (const each of [id, other]) await installations.installer.cancelAndWait(each);
+  const { delete: deleteInstance } = installations.api.instances;
+  let isFolderThere = false;
+  const copying = getRunningImports().copyInto(id, async (signal) => {
+    await endedOrAborted(new Promise(() => {}), signal);
+    // Had the deletion not waited, it would be done before this later one.
+    expect(await deleteInstance(other)).toEqual({ success: true });
+    isFolderThere = existsSync(path.join(INSTANCES_DIR, id));
+    signal.throwIfAborted();
+  });
   const ended = expect(copying).rejects.toThrow('The new instance was deleted');
-  expect(await installations.api.instances.delete(id)).toEqual({ success: true });
+  expect(await deleteInstance(id)).toEqual({ success: true });
   await ended;
+  expect(isFolderThere).toBe(true);
 });
 
 it.each<[ImportSourceId, string]>([

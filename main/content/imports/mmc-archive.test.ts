@@ -21,6 +21,7 @@ import { hasLocalVersion } from '../../gamefiles/versions/version-folders.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { loadContentManifest } from '../manager/content-manifest.ts';
 import { MAX_DOCUMENT_BYTES } from '../packs/pack-document.ts';
+import { MAX_ICON_BYTES } from './import-icon.ts';
 import { buildImportVersionEntry } from './import-version.ts';
 
 const ARCHIVE = path.join(DATA_DIR, '..', 'My Export.zip');
@@ -124,6 +125,12 @@ it('a document that would take all memory is not read', async () => {
   await expect(preview()).rejects.toThrow('missing modrinth.index.json');
 });
 
+it('a picture that would take all memory is left out of the preview', async () => {
+  const picture = Buffer.concat([TINY_PICTURE, Buffer.alloc(MAX_ICON_BYTES)]);
+  await write({ 'instance.cfg': '', 'mmc-pack.json': MMC_FABRIC_PACK, 'icon.png': picture });
+  expect((await preview())!.fallbackIconUrl).toBeUndefined();
+});
+
 describe('a version that only the other launcher knows', () => {
   const client = { uid: 'com.example.client', version: '2.0' };
   const patch = {
@@ -219,6 +226,20 @@ describe('a version that only the other launcher knows', () => {
       'natives out of the folder',
       { libraries: [{ name: 'a:b:1', downloads: { classifiers: { x: { path: '/x' } } } }] },
       'unsafe absolute',
+    ],
+    [
+      'a library from the export out of the folder',
+      {
+        libraries: [
+          {
+            name: 'a:../../client:2.0',
+            'MMC-hint': 'local',
+            // Without this path, another check would refuse the name.
+            downloads: { artifact: { path: 'x' } },
+          },
+        ],
+      },
+      'unsafe traversal',
     ],
     ['a name that Windows takes for another one', { version: '2.0.' }, 'safe version id'],
     ['an index out of the folder', { assetIndex: { id: '../x' } }, 'Unsafe asset index'],

@@ -28,6 +28,7 @@ import type {
 } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
+import { openWorld } from '../../../tests/open-world.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { zip } from '../../../tests/services/archives.ts';
@@ -383,12 +384,21 @@ describe('installing', () => {
       content.mods.install('fabric', wanted.version, wanted.project, {
         installDependencies: false,
       });
-    services.modrinth.trouble('/data', { status: 404 });
-    expect(await update()).toMatchObject({ success: false, error: expect.stringContaining('404') });
-    expect(filesOf('fabric')).toEqual(before);
-    expect(loadContentManifest('fabric')).toEqual(manifest);
+    const wrongBytes = Buffer.alloc(wanted.version.files[0]!.size);
+    for (const [trouble, error] of [
+      [{ status: 404 }, '404'],
+      [{ body: wrongBytes }, 'Hash mismatch'],
+    ] as const) {
+      services.modrinth.trouble('/data', trouble);
+      expect(await update()).toMatchObject({
+        success: false,
+        error: expect.stringContaining(error),
+      });
+      expect(filesOf('fabric')).toEqual(before);
+      expect(loadContentManifest('fabric')).toEqual(manifest);
+      services.modrinth.recover();
+    }
 
-    services.modrinth.recover();
     expect(await update()).toMatchObject({ success: true });
     expect(filesOf('fabric')).toEqual([
       'mods/extra/lanterns-everywhere-2.1.0.jar',
@@ -438,6 +448,22 @@ describe('installing', () => {
     const { content: listed } = await content.manifest.get('fabric');
     // The player may only have given the mod's file another name.
     expect(listed).toEqual([mod]);
+  });
+
+  test.runIf(platformInfo.isLinux)('a world stays while a game has it open', async () => {
+    const { projectId, source, filePath } = await given('vanilla', WORLD, '1.0', 'world');
+    const before = filesOf('vanilla');
+    const close = await openWorld(path.join(root, 'vanilla', filePath));
+    try {
+      expect(await content.mods.remove('vanilla', projectId, source)).toEqual({
+        success: false,
+        error: expect.stringContaining('currently open in Minecraft'),
+      });
+      expect(filesOf('vanilla')).toEqual(expect.arrayContaining(before));
+      expect(entriesOf('vanilla')).toEqual([filePath]);
+    } finally {
+      await close();
+    }
   });
 
   test('the same file from the other platform is refused', async () => {
@@ -549,6 +575,11 @@ describe('switching', () => {
     const other = path.join(root, 'fabric', `${item.filePath}.disabled`);
     expect(readFileSync(other, 'utf8')).toBe('another build');
     expect(loadContentManifest('fabric')).toEqual(before);
+
+    // Nor does an update clear it away.
+    await content.manifest.refresh('fabric');
+    await given('fabric', 'flint-api', '0.92.0');
+    expect(readFileSync(other, 'utf8')).toBe('another build');
   });
 
   test('acts on the copy that the path names', async () => {
@@ -560,6 +591,19 @@ describe('switching', () => {
     expect(filesOf('fabric')).toEqual(['mods/b.jar.disabled', item.filePath]);
     const { projectId, source } = item;
     await content.mods.remove('fabric', projectId, source, 'mods/b.jar.disabled');
+    expect(filesOf('fabric')).toEqual([item.filePath]);
+  });
+
+  test('acts on no other file in place of one that is gone, if no platform knows them', async () => {
+    const item = await given('fabric', 'flint-api', '0.96.4');
+    put('fabric', 'mods/b.jar');
+    // All files of a modpack that no platform knows have an empty project id.
+    const unknown = { ...item, projectId: '' };
+    const files = [unknown, { ...unknown, filePath: 'mods/b.jar' }];
+    saveContentManifest('fabric', { schemaVersion: 1, content: files });
+    const remove = () => content.mods.remove('fabric', '', item.source, 'mods/b.jar');
+    // A double click sends the request twice.
+    expect([await remove(), await remove()]).toMatchObject([{ success: true }, { success: false }]);
     expect(filesOf('fabric')).toEqual([item.filePath]);
   });
 });
@@ -590,16 +634,25 @@ describe('many items', () => {
     expect(await content.bulk.remove('fabric', 'no list' as never)).toEqual({ ok: 0, failed: [] });
   });
 
-  test('can be removed while a world is copied', async () => {
+  test('can be removed while a world is copied, but worlds only afterwards', async () => {
     const mods = [
       await given('fabric', 'flint-api', '0.96.4'),
       await given('fabric', 'chainwork', '3.1.1'),
     ];
+    const world = await given('fabric', WORLD, '1.0', 'world');
+    const another = await given('other', WORLD, '1.0', 'world');
+    const worldFiles = filesOf('other');
+    let removed: Promise<unknown> | undefined;
     await withWorldsLock('fabric', async () => {
       expect(await content.bulk.remove('fabric', mods.slice(1))).toEqual({ ok: 1, failed: [] });
       const { projectId, source } = mods[0]!;
       expect(await content.mods.remove('fabric', projectId, source)).toEqual({ success: true });
+      removed = content.bulk.remove('fabric', [world]);
+      // Had the removal not waited, it would be done before this later one.
+      await content.bulk.remove('other', [another]);
+      expect(filesOf('fabric')).toEqual(worldFiles);
     });
+    expect(await removed).toEqual({ ok: 1, failed: [] });
     expect(filesOf('fabric')).toEqual([]);
   });
 
@@ -887,7 +940,7 @@ describe('a pack that the player has edited', () => {
     expect(textOf(filePath)).toEqual(await bytesOf('golden-hour', 'r5.1'));
   });
 
-  test('is replaced when it is damaged, a mod, or has come with the modpack', async () => {
+  test('is replaced when it is damaged, a mod, or part of a linked modpack', async () => {
     const pack = await given('fabric', 'golden-hour', 'r5.1', 'shader');
     const mod = await given('fabric', 'chainwork', '3.1.1');
     const damaged = Buffer.from(await edited);
@@ -906,10 +959,13 @@ describe('a pack that the player has edited', () => {
       ...item,
       origin: 'modpack',
     }));
-    const modpackLink = { status: 'linked' };
-    expect(await repair(await edited, { modpackLink, content: ofPack })).toMatchObject({
-      repaired: 2,
-    });
+    for (const [status, report] of [
+      ['linked', { repaired: 2 }],
+      ['unlinked', { healthy: 1, repaired: 1 }],
+    ] as const) {
+      const change = { modpackLink: { status }, content: ofPack };
+      expect(await repair(await edited, change)).toMatchObject(report);
+    }
   });
 
   test('is copied to an instance that has the original, but only once', async () => {

@@ -162,8 +162,11 @@ describe('updates of content', () => {
     const other = { ...pack, name: 'Night', filename: 'paper-night-4.0.zip', filePath: 'other' };
     save([other]);
     expect((await check()).found).toEqual([['Night', '4.1']]);
+    // Their files have the same bytes here, so that Modrinth's answer counts for the last one.
     save([other, pack]);
     expect((await check()).found).toEqual([['Paper Blocks', '4.1']]);
+    save([pack, other]);
+    expect((await check()).found).toEqual([]);
   });
 
   it('never replace a resource pack with a shader of its project', async () => {
@@ -294,6 +297,12 @@ describe('updates of a modpack', () => {
     expect(await updates.checkModpack(instance.id, true)).toBeNull();
   });
 
+  it('are never for another loader than the instance has', async () => {
+    save([], link());
+    instance.gameType = 'forge';
+    expect(await updates.checkModpack(instance.id)).toBeNull();
+  });
+
   it('come from its own project, not from another one that has its id as a name by now', async () => {
     const projectId = 'lantern-road';
     save([], link({ projectId }));
@@ -386,6 +395,8 @@ describe('updates of a modpack', () => {
       filename: 'Lantern Road 1.2.0.mrpack',
       versionId: modrinthId('lantern-road', '1.2.0'),
     });
+    // That would make a new folder for an instance whose own was renamed: its worlds would seem lost.
+    expect(requests[1]!.force).toBeFalsy();
     save([]);
     expect(await apply({ success: true })).toEqual({
       success: false,
