@@ -14,9 +14,11 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'v
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { writeLevelDat } from '../../../tests/nbt.ts';
+import { openWorld } from '../../../tests/open-world.ts';
 import { TINY_PICTURE, TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
 import { until } from '../../../tests/until.ts';
-import { hiddenName } from '../../base/files/whole-folders.ts';
+import { hiddenName, isHidden } from '../../base/files/whole-folders.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import {
   isAnyInstanceLocked,
   withArrivalsLock,
@@ -133,6 +135,19 @@ test('copies and moves never touch a world that is there', async () => {
   expect(contents).toEqual(['theirs', 'theirs', 'mine', 'mine']);
 });
 
+test.runIf(platformInfo.isLinux)('an open world is neither moved nor deleted', async () => {
+  addWorld('one', 'World', { 'level.dat': 'mine', 'session.lock': '' });
+  const close = await openWorld(path.join(savesOf('one'), 'World'));
+  try {
+    const refusal = { success: false, error: expect.stringContaining('open in Minecraft') };
+    expect(await moveWorld('one', 'World', 'two')).toMatchObject(refusal);
+    expect(await deleteWorld('one', 'World')).toMatchObject(refusal);
+    expect(readdirSync(path.join(savesOf('one'), 'World'))).toHaveLength(2);
+  } finally {
+    await close();
+  }
+});
+
 test('a copy of a world is complete although the original is deleted meanwhile', async () => {
   addWorld('one', 'World', LARGE_WORLD);
   const copying = copyWorld('one', 'World', 'two');
@@ -187,9 +202,10 @@ test('a linked world is listed, moved and deleted without touching the folder be
   addWorld('elsewhere', 'World', { 'level.dat': 'mine' });
   mkdirSync(savesOf('one'), { recursive: true });
   symlinkSync('../../elsewhere/saves/World', path.join(savesOf('one'), 'Linked'), 'junction');
-  mkdirSync(path.join(root, 'shared/two'), { recursive: true });
+  // Lies deeper than the worlds of the first instance, so the text of the link would lead nowhere.
+  mkdirSync(path.join(root, 'shared/worlds/two'), { recursive: true });
   mkdirSync(path.join(root, 'two'));
-  symlinkSync(path.join(root, 'shared/two'), savesOf('two'), 'junction');
+  symlinkSync(path.join(root, 'shared/worlds/two'), savesOf('two'), 'junction');
   expect(await listWorlds('one')).toMatchObject([{ folderName: 'Linked', sizeBytes: 4 }]);
   expect(await moveWorld('one', 'Linked', 'two')).toMatchObject({ success: true });
   expect(await listWorlds('one')).toEqual([]);
@@ -236,8 +252,14 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume unless playe
   expect(readdirSync(savesOf('one'))).toEqual([]);
 
   addWorld('one', 'Played', { 'level.dat': 'old', 'session.lock': '' });
-  const play = () => addWorld('one', 'Played', { 'level.dat': 'new', 'session.lock': '' });
-  const playing = setInterval(play, 1);
+  // Drives count time in steps: without this, both openings of the world could get the same time.
+  utimesSync(path.join(savesOf('one'), 'Played/session.lock'), 0, 0);
+  // The game opens and closes the world before the copy is complete.
+  const playing = setInterval(() => {
+    if (!readdirSync(volume).some(isHidden)) return;
+    clearInterval(playing);
+    addWorld('one', 'Played', { 'level.dat': 'new', 'session.lock': '' });
+  }, 1);
   const moved = await moveWorld('one', 'Played', 'two');
   clearInterval(playing);
   expect(moved).toMatchObject({

@@ -21,6 +21,7 @@ import { openPage } from '../../../tests/page.ts';
 import { zip } from '../../../tests/services/archives.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { copyWorld } from '../../content/worlds/instance-worlds.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
 import { provideGames } from '../../core/registry.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
@@ -169,6 +170,15 @@ test.runIf(platformInfo.isLinux)('a world in use can’t be renamed or deleted',
   await close();
   expect(await api.renameFile('one', 'saves/World', 'new')).toEqual({ success: true });
   expect(await api.deleteFile('one', 'saves')).toEqual({ success: true });
+});
+
+test('a copy of a world is complete although the original is deleted meanwhile', async () => {
+  provideGames(() => gamesThatRun(() => []));
+  write(inside('saves/World/level.dat'));
+  const copying = copyWorld('one', 'World', 'one');
+  expect(await api.deleteFile('one', 'saves/World')).toEqual({ success: true });
+  expect(await copying).toEqual({ success: true, newFolderName: 'World (2)' });
+  expect(readdirSync(inside('saves/World (2)'))).toEqual(['level.dat']);
 });
 
 describe('a ZIP archive', () => {

@@ -235,7 +235,7 @@ test('the picture of a world comes from its instance only', async () => {
     writeFileSync(path.join(folder, icon), TINY_PICTURE);
   }
   expect(await readWorldIcon(instance, 'World')).toBe(TINY_PICTURE_URL);
-  expect(await readWorldIcon(instance, '../../../two')).toBeNull();
+  expect(await readWorldIcon(instance, '../../two')).toBeNull();
   expect(await readWorldIcon(instance, 'None')).toBeNull();
   writeFileSync(path.join(folder, 'one/saves/World/icon.png'), new Uint8Array(2_000_000));
   expect(await readWorldIcon(instance, 'World')).toBeNull();

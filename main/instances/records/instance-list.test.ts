@@ -111,6 +111,15 @@ describe('the list', () => {
     expect(storedIds()).toEqual(['one', 'two']);
   });
 
+  it('stays as it is when it can be neither read nor put aside', () => {
+    const text = '[{"id": "precious"}]';
+    writeFileSync(file, text);
+    const list = loadedList();
+    mkdirSync(`${file}.damaged`);
+    expect(() => list.add(record('one'))).toThrow();
+    expect(readFileSync(file, 'utf8')).toBe(text);
+  });
+
   it('takes no record whose id could lead to another folder, or to that of another record', () => {
     const ids = ['..', '', 'a/b', 'con', 'good', null, 'good'];
     writeFileSync(file, JSON.stringify({ instances: [...ids.map((id) => ({ id })), null] }));
@@ -233,9 +242,11 @@ describe('what others write into the file', () => {
   });
 
   it('does not bring back what was deleted here', () => {
+    loadedList().add(record('stored'));
     const list = loadedList();
-    list.add(record('one'));
     loadedList().add(record('two'));
+    list.remove('stored');
+    list.add(record('one'));
     list.remove('one');
     expect(storedIds()).toEqual(['two']);
   });
@@ -244,9 +255,12 @@ describe('what others write into the file', () => {
     const list = loadedList();
     list.add(record('one'));
     list.add(record('two'));
+    // The backup lacks this change.
+    list.replace(record('one', { pinned: true }));
+    const { records } = list;
     writeFileSync(file, text);
     list.takeOverOthersChanges();
-    expect(list.records).toHaveLength(2);
+    expect(list.records).toEqual(records);
     list.add(record('three'));
     expect(storedIds()).toEqual(['one', 'two', 'three']);
   });

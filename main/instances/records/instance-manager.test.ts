@@ -24,6 +24,7 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
+import { copyWorld } from '../../content/worlds/instance-worlds.ts';
 import { runDataDirStartup } from '../../core/data-dir/startup.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { withArrivalsLock } from '../../core/instance-lock.ts';
@@ -511,6 +512,7 @@ describe('deleting', () => {
     mkdirSync(`${INSTANCES_FILE}.tmp`);
     expect(await api.instances.delete('test')).toMatchObject({ success: false });
     expect(filesOf('test')).toEqual(files);
+    expect(await api.instances.get('test')).toMatchObject({ name: 'Test' });
     rmSync(`${INSTANCES_FILE}.tmp`, { recursive: true });
 
     const before = readdirSync(INSTANCES_DIR);
@@ -589,6 +591,21 @@ describe('deleting', () => {
       expect(await api.instances.delete('test')).toEqual({ success: true });
     });
 
+    it.each([
+      [INSTANCES_DIR, inTest('saves/World')],
+      [INSTANCES_DIR, relative('saves/World')],
+      [inTest(), inTest('saves/World')],
+    ])('is refused, though the folder %s is itself a link: "%s"', async (folder, target) => {
+      const files = filesOf('test');
+      symlinkSync(target, inOther('saves/Shared'), 'junction');
+      // As if the player had moved the folder to another drive.
+      const elsewhere = path.join(DATA_DIR, 'elsewhere');
+      renameSync(folder, elsewhere);
+      symlinkSync(elsewhere, folder, 'junction');
+      expect(await api.instances.delete('test')).toMatchObject({ code: 'FILES_LINKED' });
+      expect(filesOf('test')).toEqual(files);
+    });
+
     it('removes only the link where the folder of a built-in instance is one', async () => {
       const files = filesOf('test');
       const snapshot = path.join(INSTANCES_DIR, 'latest-snapshot');
@@ -611,6 +628,14 @@ describe('deleting', () => {
     expect(readdirSync(outside)).toEqual(['level.dat']);
     const { memoryMax: _, ...kept } = before!;
     expect(await api.instances.get('latest-release')).toEqual(kept);
+  });
+
+  it('empties a built-in instance only after a world was copied out of it', async () => {
+    fill('latest-snapshot', 'saves/Other/level.dat');
+    const copying = copyWorld('latest-snapshot', 'Other', 'test');
+    expect(await api.instances.purge('latest-snapshot')).toEqual({ success: true });
+    expect(await copying).toEqual({ success: true, newFolderName: 'Other' });
+    expect(existsSync(path.join(INSTANCES_DIR, 'test/saves/Other/level.dat'))).toBe(true);
   });
 
   it.each([

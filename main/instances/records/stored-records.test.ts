@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -204,6 +204,13 @@ it.each([
   expect(Object.keys(records)).toEqual(expected);
   expect(records['latest-release']?.icon).toBe('Grass');
   expect(existsSync(path.join(INSTANCES_DIR, 'latest-snapshot'))).toBe(true);
+});
+
+it('loads the records even while the drive of a built-in instance is away', async () => {
+  mkdirSync(INSTANCES_DIR, { recursive: true });
+  const folder = path.join(INSTANCES_DIR, 'latest-release');
+  symlinkSync(path.join(DATA_DIR, 'away'), folder, 'junction');
+  expect(await loadOne({})).toMatchObject({ name: 'one' });
 });
 
 it('makes both built-in instances at one time, so that lists by age keep them in order', async () => {
