@@ -17,9 +17,11 @@ import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi 
 import type { Api } from '../../../bridge/api.ts';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
 import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
+import { gamesThatRun } from '../../../tests/games.ts';
 import { openPage } from '../../../tests/page.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
+import { provideGames, provideInstances, type Instances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { DownloadJob } from '../downloads/job.ts';
@@ -33,6 +35,7 @@ const REFUSED = { status: 403 };
 const HOUR = 3_600_000;
 
 let services: Services;
+let home: string;
 let runtimeDir: string;
 let page: Api;
 let now: number;
@@ -45,7 +48,10 @@ beforeAll(async () => {
 afterAll(() => services.stop());
 
 beforeEach(() => {
-  runtimeDir = mkdtempSync(path.join(tmpdir(), 'java-'));
+  home = mkdtempSync(path.join(tmpdir(), 'java-'));
+  // So deep that "../.." leads to `home`: a faulty launcher must not delete what lies around it.
+  runtimeDir = path.join(home, 'data/runtime');
+  mkdirSync(runtimeDir, { recursive: true });
   now = Date.now();
   Object.assign(appSettings, defaultSettings('linux'));
   page = openPage(new RecordingPlatform());
@@ -54,7 +60,7 @@ beforeEach(() => {
 afterEach(() => {
   services.mojang.recover();
   services.foojay.recover();
-  rmSync(runtimeDir, { recursive: true });
+  rmSync(home, { recursive: true });
 });
 
 /** As after a new start of the program. */
@@ -397,15 +403,28 @@ test.each(['mojang', 'temurin'] as const)(
   },
 );
 
-test('a page can delete runtimes, but no other folder', async () => {
+test('a page can delete runtimes while no game runs, but never another folder', async () => {
   const api = openPage(new RecordingPlatform());
   registerJavaRequests(java);
+  const playing = ['one'];
+  provideInstances(() => ({ getInstances: () => [{ id: 'one' }] }) as Instances);
+  provideGames(() => gamesThatRun(() => playing));
+  await java.downloadComponent(GAMMA);
+  expect(await api.java.delete(GAMMA)).toMatchObject({ errorCode: 'instance_running' });
+  expect(java.isInstalled(GAMMA)).toBe(true);
+  playing.pop();
+  expect(await api.java.delete(GAMMA)).toEqual({ success: true });
+  expect(java.isInstalled(GAMMA)).toBe(false);
+
   const neighbour = path.join(runtimeDir, 'neighbour', 'file');
   mkdirSync(path.dirname(neighbour));
   writeFileSync(neighbour, '');
   for (const name of ['', '.', '..', 'a/..', '../..']) {
     expect(await api.java.delete(name)).toMatchObject({ success: false });
   }
+  // A stranger's version can name its Java like this. Installing it must not replace the folder.
+  java.expectMajor('../neighbour', 17);
+  await api.java.install('../neighbour');
   expect(existsSync(neighbour)).toBe(true);
   await api.java.setSourcePreference(17.5, 'zulu');
   await api.java.setSourcePreference(17, 'zulu');

@@ -219,11 +219,15 @@ describe('version descriptions', () => {
 
   test('an id that is no plain name never becomes a path, and its version is not installed', async () => {
     const { url } = await entryOf('1.20.4');
-    for (const id of ['../evil', '..', 'a/b', '']) {
+    const noVersion = path.join(home, 'instances.json');
+    writeFileSync(noVersion, '{"instances": []}');
+    for (const id of ['../instances', '..', 'a/b', '']) {
       await expect(cache.getVersionJson({ url, id })).rejects.toThrow('Invalid version id');
     }
+    // As a damaged version, the file would have been put aside.
+    expect(existsSync(noVersion)).toBe(true);
     expect(existsSync(path.join(home, 'versions'))).toBe(false);
-    expect(existsSync(path.join(home, 'evil'))).toBe(false);
+    expect(existsSync(path.join(home, 'instances'))).toBe(false);
   });
 
   test('a version of this machine is never looked for on the network', async () => {

@@ -1,9 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs';
+import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
-import { beforeEach, expect, test } from 'vitest';
-import type { Clock } from '../../base/clock.ts';
+import { beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { systemClock, type Clock } from '../../base/clock.ts';
+import { platformInfo } from '../../base/platform-info.ts';
+import { windowsProgram } from '../../base/windows-program.ts';
 import { DATA_DIR } from '../../core/paths.ts';
 import { endProcess } from './end-process.ts';
 import { areWorldsBeingWritten } from './world-writes.ts';
@@ -52,6 +54,7 @@ interface Game {
 test.each<[string, number, Game]>([
   ['does nothing', 10, {}],
   ['saves its world', 50, { file: 'saves/World/region/r.0.0.mca', writes: 40 }],
+  ['saves a linked world', 50, { file: 'elsewhere/World/region/r.0.0.mca', writes: 40 }],
   ['packs its world', 50, { file: 'simplebackups/World.zip', writes: 40 }],
   ['writes its log', 10, { file: 'logs/latest.log', writes: 40 }],
   ['never stops saving', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
@@ -71,6 +74,9 @@ test.each<[string, number, Game]>([
   });
   // Files of an unpacked world may have a date in the future.
   write('saves/Unpacked/level.dat', clock.now() + 365 * 24 * 3_600_000);
+  const elsewhere = path.join(directory, 'elsewhere/World');
+  mkdirSync(elsewhere, { recursive: true });
+  symlinkSync(elsewhere, path.join(directory, 'saves/Linked'), 'junction');
   const child = spawn('/bin/sh', ['-c', 'trap "" TERM; echo; while :; do sleep 1; done'], {
     detached: true,
     stdio: ['ignore', 'pipe', 'ignore'],
@@ -90,3 +96,32 @@ test.each<[string, number, Game]>([
   expect(clock.seconds).toBeGreaterThanOrEqual(expected - 0.1);
   expect(clock.seconds).toBeLessThan(expected + 2.5);
 });
+
+test.skipIf(platformInfo.isWindows)(
+  'on Windows, a game that has no window any more may go on saving',
+  async () => {
+    const programs = path.join(DATA_DIR, 'programs');
+    mkdirSync(programs, { recursive: true });
+    // Like the real program, this fails and prints nothing if there is no window to close.
+    const taskkill = path.join(programs, windowsProgram('taskkill.exe'));
+    writeFileSync(taskkill, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
+    vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
+    Object.assign(platformInfo, { isWindows: true });
+    onTestFinished(() => {
+      Object.assign(platformInfo, { isWindows: false });
+      vi.unstubAllEnvs();
+    });
+    const game = spawn('cat', { stdio: ['pipe', 'ignore', 'ignore'] });
+    const exit = once(game, 'exit');
+    await endProcess(game, {
+      name: 'The game',
+      clock: systemClock,
+      isSaving: async () => {
+        // The game has saved its world after all, and ends by itself.
+        game.stdin.end();
+        return true;
+      },
+    });
+    expect(await exit).toEqual([0, null]);
+  },
+);

@@ -14,17 +14,19 @@ import { Resolver } from 'node:dns/promises';
 import fsPromises from 'node:fs/promises';
 import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
 import type { Api } from '../../../bridge/api.ts';
 import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/records/game.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { logged } from '../../../tests/logged.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
 import { openPage } from '../../../tests/page.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
+import { StandIn } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { getAccountManager } from '../../accounts/signin/account-manager.ts';
@@ -38,6 +40,7 @@ import {
   DATA_DIR,
   INSTANCES_DIR,
   INSTANCES_FILE,
+  LIBRARIES_DIR,
   RUNNING_GAMES_FILE,
   VERSIONS_DIR,
 } from '../../core/paths.ts';
@@ -49,6 +52,7 @@ import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { markVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { getDiscordPresence } from '../discord/discord-presence.ts';
@@ -75,6 +79,8 @@ const version: VersionJson = {
     game: [
       '--username',
       '${auth_player_name}',
+      '--accessToken',
+      '${auth_access_token}',
       '--world',
       '${quickPlaySingleplayer}',
       '--note',
@@ -166,6 +172,20 @@ const startedWith = (): string[] =>
     .args;
 const binFolders = () => readdirSync(path.join(gameDir, 'bin'));
 
+/** Writes what an earlier launcher has noted of a game that has ended since. */
+function noteLeftGame(pid: number | undefined): void {
+  const note = {
+    instance: { ...getInstanceManager().getInstance('one')!, directory: '/moved/since' },
+    account: {},
+    startTime: 0,
+    pid,
+    processStart: 'before the power cut',
+    nativesDir: path.join(gameDir, 'bin/old'),
+  };
+  write(RUNNING_GAMES_FILE, JSON.stringify({ games: [note] }));
+}
+const isNoted = () => readFileSync(RUNNING_GAMES_FILE, 'utf8').includes('/moved/since');
+
 test('a game runs from the launch to its end', async () => {
   const noted = JSON.stringify([{ type: 'singleplayer', id: 'World', name: 'World' }]);
   plan({ lines: ['Hello', 'World'], stayMs: 50 });
@@ -189,6 +209,21 @@ test('a game runs from the launch to its end', async () => {
   await until(() => expect(binFolders()).toEqual([]));
   expect(readFileSync(path.join(gameDir, 'ended.json'), 'utf8').trim()).toBe(noted);
   await until(() => expect(javaUpdates).toHaveBeenCalledOnce());
+});
+
+test('the access token reaches the game, but neither its console nor the launcher’s log and notes', async () => {
+  const token = vi.spyOn(getAccountManager(), 'getAccessToken').mockReturnValue('very-secret');
+  onTestFinished(() => token.mockRestore());
+  plan({ lines: ['Signed in with very-secret'], stayMs: 60_000 });
+  expect(await api.game.launch('one')).toEqual({ success: true });
+  const printed = ['Signed in with <REDACTED_TOKEN>'];
+  await until(async () => expect(await api.game.getLog('one')).toEqual(printed));
+  expect(startedWith()).toContain('very-secret');
+  expect(logged()).toContain('--accessToken <REDACTED_TOKEN>');
+  expect(logged()).not.toContain('very-secret');
+  const notes = readFileSync(RUNNING_GAMES_FILE, 'utf8');
+  expect(notes).toContain('Tester');
+  expect(notes).not.toContain('very-secret');
 });
 
 test.each([
@@ -325,6 +360,22 @@ test('nobody repairs or installs an instance while it plays', async () => {
   expect(await install).toMatchObject(refusal);
 });
 
+test('a modded instance whose version has lost the loader gets it back before the game starts', async () => {
+  const service = await new StandIn('fabric-meta').start();
+  onTestFinished(() => service.stop());
+  replaceEndpoints({ FABRIC_META_BASE_URL: service.url });
+  const libraries = [{ name: 'net.fabricmc:fabric-loader:1' }];
+  service.get('/versions/loader/tiny/1/profile/json', { ...version, libraries });
+  const loader = path.join(LIBRARIES_DIR, 'net/fabricmc/fabric-loader/1/fabric-loader-1.jar');
+  write(loader, 'jar');
+  markVersionManaged('tiny');
+  update({ gameType: 'fabric', loaderVersion: '1' });
+  plan({ stayMs: 60_000 });
+  expect(await api.game.launch('one')).toEqual({ success: true });
+  const args = await until(startedWith);
+  expect(args[args.indexOf('-cp') + 1]).toContain(loader);
+});
+
 test('an instance shows the options for Java that it runs with', async () => {
   const shown = async () => (await api.game.getDefaultJvmArgs('one')).args;
   expect(await shown()).toContain('-XX:+UseG1GC');
@@ -436,6 +487,16 @@ describe('a launch is refused', () => {
       'DOWNLOAD_INCOMPLETE',
       'This instance did not finish installing. Repair it to download the missing files.',
     ],
+    [
+      'a new version is being installed into it',
+      () => {
+        const installations = getInstallationManager();
+        void installations.installVanilla({ instanceId: 'one' }, () => new Promise(() => {}));
+        onTestFinished(() => installations.cancelAndWait('one'));
+      },
+      'DOWNLOAD_INCOMPLETE',
+      'This instance did not finish installing. Repair it to download the missing files.',
+    ],
     ['the jar is gone for good', () => rmSync(jar), 'DOWNLOAD_UNRECOVERABLE', versionIsLost],
     [
       'the jar is missing',
@@ -534,13 +595,12 @@ describe('the command after a game', () => {
     plan({ stayMs: 50 });
     await api.game.launch('one');
     await untilState('stopped');
-    let areWorldsFree = false;
-    void withWorldsLock('one', () => (areWorldsFree = true));
+    const stepsOnceFree = withWorldsLock('one', steps);
     changes.length = 0;
     plan({ stayMs: 60_000 });
     expect(await api.game.launch('one')).toEqual({ success: true });
     expect(steps()).toEqual(['fetch', 'put away', 'fetch']);
-    expect(areWorldsFree).toBe(true);
+    expect(await stepsOnceFree).toContain('put away');
     expect(changes.map(({ crashHint }) => crashHint)).toContain(
       'Waiting for the post-exit command',
     );
@@ -587,20 +647,10 @@ describe('the command after a game', () => {
 
   /** A shell around the game has ended, and what it has started in the background goes on. */
   async function leaveGame(background: string): Promise<void> {
-    const instance = getInstanceManager().getInstance('one')!;
     const shell = spawn('/bin/sh', ['-c', `(${background}) &`], { cwd: gameDir, detached: true });
     await once(shell, 'exit');
-    const note = {
-      instance: { ...instance, directory: '/moved/since' },
-      account: {},
-      startTime: 0,
-      pid: shell.pid,
-      processStart: '',
-      nativesDir: path.join(gameDir, 'bin/old'),
-    };
-    write(RUNNING_GAMES_FILE, JSON.stringify({ games: [note] }));
+    noteLeftGame(shell.pid);
   }
-  const isNoted = () => readFileSync(RUNNING_GAMES_FILE, 'utf8').includes('/moved/since');
 
   test('is run at the next start when the launcher has ended before the game', async () => {
     await leaveGame('sleep 1; echo saved >> steps');
@@ -664,6 +714,17 @@ test('the end of a left game is noticed without a window, which would load the i
   await until(() => expect(runner.isRunning('one')).toBe(false));
 });
 
+test('a program that has got the process id of a left game is not taken for that game', async () => {
+  const program = spawn('sleep', ['60']);
+  onTestFinished(() => void program.kill());
+  noteLeftGame(program.pid);
+  runner = new GameRunner({ java: javaWith({}) });
+  await runner.takeOver();
+  expect(runner.isRunning('one')).toBe(false);
+  await runDataDirStartup();
+  await until(() => expect(isNoted()).toBe(false));
+});
+
 describe('stopping', () => {
   test('ends a launch before the game starts, together with its pre-launch command', async () => {
     update({ preLaunchCommand: 'sleep 30 & echo $! > sleeper; wait' });
@@ -721,6 +782,29 @@ describe('stopping', () => {
     await untilState('stopped');
     expect(() => process.kill(pid, 0)).toThrow('ESRCH');
     expect(states()).not.toContain('crashed');
+  });
+
+  test('lets a game finish saving its world', async () => {
+    // Saving takes 15 seconds, which pass at once. A game that isn't saving is killed after ten.
+    let waitedMs = 0;
+    const clock: Clock = {
+      ...systemClock,
+      after(ms, run) {
+        waitedMs += ms;
+        const isSaved = waitedMs > 15_000;
+        write(path.join(gameDir, isSaved ? 'saved' : 'saves/World/level.dat'), '');
+        return systemClock.after(isSaved ? ms : 0, run);
+      },
+    };
+    runner = new GameRunner({ java: javaWith({}), clock });
+    plan({ lines: ['Ready'], stayMs: 60_000 });
+    const save = 'while [ ! -e saved ]; do sleep 0.1; done; touch ended';
+    update({ wrapperCommand: `trap "" TERM; %command%; ${save}` });
+    await runner.launch('one');
+    await until(() => expect(runner.getLogBuffer('one')).toEqual(['Ready']));
+    runner.stop('one');
+    await until(() => expect(runner.isRunning('one')).toBe(false));
+    expect(existsSync(path.join(gameDir, 'ended'))).toBe(true);
   });
 });
 
