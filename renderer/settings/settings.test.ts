@@ -1,9 +1,11 @@
+import { flushSync } from 'svelte';
 import { beforeEach, expect, test } from 'vitest';
 import type { JavaDeleteResult } from '../../bridge/records/java.ts';
 import type { StorageSummary } from '../../bridge/records/storage.ts';
 import { until } from '../../tests/until.ts';
 import { alertDialogStore } from '../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../base/testing/fake-api.ts';
+import { press, settled, show } from '../base/testing/shown-components.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { formatLastChecked } from './about/last-checked.ts';
 import { DefaultOptions } from './default-options.svelte.ts';
@@ -11,6 +13,7 @@ import { JavaManager } from './java/java-manager.svelte.ts';
 import { LauncherSettings } from './launcher-settings.svelte.ts';
 import { MalwareScan } from './privacy/malware-scan.svelte.ts';
 import { StorageOverview } from './storage/storage-overview.svelte.ts';
+import StorageSettings from './storage/StorageSettings.svelte';
 
 beforeEach(() => {
   downloadsStore.instanceDownloads.clear();
@@ -214,6 +217,19 @@ test('stored items are removed together, linked ones at a second try, with one a
   expect(storage.items.map(({ name }) => name)).toEqual(['World a']);
   expect(storage.selected).toEqual([]);
   close();
+});
+
+test('only the chosen instances are deleted, and only once the player has confirmed it', async () => {
+  show(StorageSettings, {});
+  await settled();
+  document.querySelector<HTMLElement>('[title="Redstone lab"]')!.click();
+  flushSync();
+  press('Uninstall');
+  await settled();
+  expect(fakeApi.calls('instances.delete')).toEqual([]);
+  document.querySelector<HTMLElement>('[role=dialog] button:last-child')!.click();
+  await settled();
+  expect(fakeApi.calls('instances.delete')).toEqual([['redstone', true]]);
 });
 
 test.each([

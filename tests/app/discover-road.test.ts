@@ -88,3 +88,24 @@ test('a modpack is installed, and updated after a look at what changes', async (
   await player.take('updated');
   expect(filesIn('lantern-road', 'mods').join()).not.toContain('long-night');
 });
+
+/** What the player can see of a description and of the cover that it brings, in pixels. */
+const SEEN_PARTS = `new Promise((resolve) => {
+  const observer = new IntersectionObserver((entries) => {
+    resolve(entries.map(({ intersectionRect }) => intersectionRect.toJSON()));
+  });
+  const parts = document.querySelectorAll('.rich-text, .rich-text [style*=fixed]');
+  for (const part of parts) observer.observe(part);
+})`;
+
+test('a description that tries to cover the whole window covers only itself', async () => {
+  player.explainFailure(program);
+  await player.press('Content Hub');
+  await player.press('Mod');
+  await player.fill('Search mod...', 'diamonds');
+  await player.press('Free Diamonds');
+  await player.see('A cover');
+  await player.take('cover');
+  const [description, cover] = (await player.page.evaluate(SEEN_PARTS)) as [object, object];
+  expect(cover).toEqual(description);
+});

@@ -120,6 +120,14 @@ describe('an offline account', () => {
     expect(names()).toEqual(['STEVE']);
   });
 
+  it('stands beside a Microsoft account of the same name, which keeps its token', async () => {
+    const { id } = await accounts.loginMicrosoft();
+    const token = accounts.getAccessToken(id);
+    accounts.loginOffline('Alex');
+    expect(names()).toEqual(['Alex', 'Alex']);
+    expect(accounts.getAccessToken(id)).toBe(token);
+  });
+
   it('needs no tokens', async () => {
     const { id } = accounts.loginOffline('Steve');
     await accounts.ensureValidToken(id);
@@ -259,6 +267,8 @@ describe('refreshing tokens', () => {
     await services.stop();
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
+    // Microsoft accepts only the newest refresh token, so the next run needs that one.
+    expect(start().getRefreshToken(id)).toBe(services.tokens('refresh')[0]);
   });
 
   it.each([

@@ -68,6 +68,14 @@ it('keeps one file for a picture as long as a look needs it', () => {
   expect(pictures()).toEqual([]);
 });
 
+it('fails to add a look that can’t be saved', () => {
+  const store = open();
+  // A folder stands where the new index is written.
+  mkdirSync(`${indexFile()}.tmp`);
+  expect(() => add(store)).toThrow();
+  expect(store.list(alex)).toEqual([]);
+});
+
 it('holds 200 looks for each account', () => {
   const store = open();
   for (let i = 0; i < 200; i++) add(store);

@@ -41,6 +41,7 @@ describe.runIf(platformInfo.isLinux)('with a script in the place of the browser'
   });
   afterEach(async () => {
     vi.unstubAllEnvs();
+    vi.restoreAllMocks();
     await host.close();
     rmSync(folder, { recursive: true });
   });
@@ -59,6 +60,17 @@ exec "${browser}" "$@"
     await host.startEarly();
     await vi.waitUntil(() => host.file === browser, { timeout: 50_000 });
   }, 60_000);
+
+  test('the browser of an ordinary user has its sandbox', async () => {
+    const noted = path.join(folder, 'arguments');
+    // The script waits for the request to end. The real browser could not run here for root.
+    const noting = `#!/bin/sh\necho "$@" > "${noted}"\nexec grep -qz Browser.close <&3\n`;
+    writeFileSync(script, noting, { mode: 0o755 });
+    vi.spyOn(process, 'getuid').mockReturnValue(1000);
+    await host.startEarly();
+    await host.close();
+    expect(readFileSync(noted, 'utf8')).not.toContain('--no-sandbox');
+  });
 
   test('the browser calls nobody at its start', async () => {
     const calls = path.join(folder, 'calls.json');

@@ -1,4 +1,4 @@
-import { flushSync, mount, unmount, type Component } from 'svelte';
+import { createRawSnippet, flushSync, mount, unmount, type Component } from 'svelte';
 import { afterEach, expect, test, vi } from 'vitest';
 import { until } from '../../../tests/until.ts';
 import Checkbox from './Checkbox.svelte';
@@ -43,7 +43,9 @@ test('a failed confirmation is shown, and can be tried again', async () => {
 test('Enter confirms a dialog, unless one of its buttons has the focus', () => {
   const onConfirm = vi.fn();
   const props = { title: 'Delete?', confirmLabel: 'Delete', onConfirm, onClose: () => {} };
-  show(ConfirmDialog, { ...props, confirmOnEnter: true });
+  const body = createRawSnippet(() => ({ render: () => '<button>Copy</button>' }));
+  show(ConfirmDialog, { ...props, body, confirmOnEnter: true });
+  press(button('Copy'), 'Enter');
   press(button('Cancel'), 'Enter');
   press(document.querySelector('h2')!, 'Enter', { shiftKey: true });
   expect(onConfirm).not.toHaveBeenCalled();

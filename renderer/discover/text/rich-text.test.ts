@@ -27,7 +27,7 @@ test('single line breaks are kept only with the option "breaks"', async () => {
 
 test.each([
   ['<script>alert(1)</script>a', 'a'],
-  ['<style>* { display: none }</style>a', 'a'],
+  ['a<style>* { display: none }</style>', 'a'],
   ['<img src="x" onerror="alert(1)">', '<img src="x" alt="">'],
   ['<a href="javascript:alert(1)">a</a>', '<a>a</a>'],
   ['<form action="https://a.example"><input name="b"><button>c</button></form>', 'c'],

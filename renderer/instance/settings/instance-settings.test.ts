@@ -78,6 +78,20 @@ test('what was edited in any section is stored, and the dialog closes', async ()
   expect(instanceSettingsDialogStore.isOpen).toBe(false);
 });
 
+test('an instance can be removed in its settings without its files', async () => {
+  await open();
+  press('Delete Instance Permanently remove this instance and its files');
+  const question = [...document.querySelectorAll('[role=dialog]')].at(-1)!;
+  const field = question.querySelector('input')!;
+  field.value = 'Meadow';
+  field.dispatchEvent(new Event('input', { bubbles: true }));
+  question.querySelector('label')!.click();
+  flushSync();
+  press('Remove Instance');
+  await settled();
+  expect(fakeApi.calls('instances.delete')).toEqual([['meadow', false]]);
+});
+
 test('once the mods of a modpack may be updated, their updates are looked for', async () => {
   await open({ modpackInfo: { projectId: 'skyforge', versionId: '1', source: 'modrinth' } });
   document.querySelector<HTMLElement>('[role=switch]')!.click();
@@ -134,6 +148,8 @@ test('once the modpack is unlinked, another version can be chosen at once', asyn
 
 describe('another version', () => {
   beforeEach(async () => {
+    const world = { name: 'My Base', isDirectory: true, size: 0, modifiedAt: '' };
+    fakeApi.answer({ instances: { listFiles: () => [world] } });
     await open(FABRIC, 'Installation');
     const listId = findButton('Minecraft Version: 1.21.4')!.getAttribute('popovertarget')!;
     document.getElementById(listId)!.showPopover();
@@ -148,6 +164,7 @@ describe('another version', () => {
     press('Legacy Options');
     await save();
     expect(fakeApi.calls('instances.update')).toEqual([]);
+    expect(document.body.textContent).toContain('Worlds change for good');
     press('Apply');
     await settled();
     expect(fakeApi.calls('instances.update')).toHaveLength(1);

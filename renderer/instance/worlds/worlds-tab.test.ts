@@ -139,6 +139,16 @@ describe('the tab', () => {
     expect(names()).toEqual(['Old']);
   });
 
+  test('a world is deleted only once the player has confirmed it', async () => {
+    openMenu();
+    press('Delete world');
+    await settle();
+    expect(fakeApi.calls('content.worlds.delete')).toEqual([]);
+    press('Delete world');
+    await settle();
+    expect(fakeApi.calls('content.worlds.delete')).toEqual([['redstone', 'survival_backup']]);
+  });
+
   test('a copied world is in the list of the instance to which the player has gone meanwhile', async () => {
     const copied = Promise.withResolvers<SuccessResult>();
     fakeApi.answer({ content: { worlds: { copy: () => copied.promise } } });

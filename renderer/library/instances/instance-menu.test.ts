@@ -68,6 +68,9 @@ test('an instance can be deleted only after typing its name, and its page closes
   const confirm = findButton('Delete Instance')!;
   expect(confirm.disabled).toBe(true);
   const field = document.querySelector<HTMLInputElement>('[role=dialog] input')!;
+  field.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }));
+  await settle();
+  expect(fakeApi.calls('instances.delete')).toEqual([]);
   field.value = ' MY MEADOW ';
   field.dispatchEvent(new Event('input', { bubbles: true }));
   flushSync();

