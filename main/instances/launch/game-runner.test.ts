@@ -591,19 +591,21 @@ describe('the command after a game', () => {
   };
 
   test('ends before the pre-launch command of the next game begins', async () => {
-    update(hooks);
+    const postExitCommand = 'while [ ! -e seen ]; do sleep 0.5; done; echo put away >> steps';
+    update({ ...hooks, postExitCommand });
     plan({ stayMs: 50 });
     await api.game.launch('one');
     await untilState('stopped');
     const stepsOnceFree = withWorldsLock('one', steps);
-    changes.length = 0;
     plan({ stayMs: 60_000 });
-    expect(await api.game.launch('one')).toEqual({ success: true });
+    const next = api.game.launch('one');
+    const isWaiting = until(() =>
+      expect(changes.map(({ crashHint }) => crashHint)).toContain(waiting),
+    );
+    await isWaiting.finally(() => write(path.join(gameDir, 'seen'), ''));
+    expect(await next).toEqual({ success: true });
     expect(steps()).toEqual(['fetch', 'put away', 'fetch']);
     expect(await stepsOnceFree).toContain('put away');
-    expect(changes.map(({ crashHint }) => crashHint)).toContain(
-      'Waiting for the post-exit command',
-    );
   });
 
   test('doesn’t wait for a world that is being copied, nor does the next game', async () => {
