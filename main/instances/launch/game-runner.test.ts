@@ -11,8 +11,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import { Resolver } from 'node:dns/promises';
-import fsPromises from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { defaultSettings } from '../../../bridge/default-settings.ts';
@@ -21,6 +19,7 @@ import type { GameStateChanged, LaunchAfterInstall } from '../../../bridge/recor
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstancePatch, InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { whileFilesAreHeld } from '../../../tests/held-files.ts';
 import { logged } from '../../../tests/logged.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
@@ -569,16 +568,9 @@ describe('a bad mod', () => {
     write(path.join(gameDir, 'mods', name), 'mod');
     const known = THREAT_DATA.malwareSha1 as string[];
     known.push(createHash('sha1').update('mod').digest('hex'));
-    const rm = vi.spyOn(fsPromises, 'rm').mockRejectedValue(new Error('In use'));
-    syncBuiltinESMExports();
-    try {
-      const answer = await api.game.launch('one');
-      expect(answer).toMatchObject(code ? { code, details: name } : { success: true });
-    } finally {
-      rm.mockRestore();
-      syncBuiltinESMExports();
-      known.pop();
-    }
+    onTestFinished(() => void known.pop());
+    const answer = await whileFilesAreHeld(() => api.game.launch('one'));
+    expect(answer).toMatchObject(code ? { code, details: name } : { success: true });
   });
 });
 
