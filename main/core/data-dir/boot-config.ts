@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
 import {
   backupPath,
   forgetFormerContent,
@@ -7,14 +8,20 @@ import {
   readJsonWithBackup,
   writeJsonWithBackup,
 } from '../../base/files/json-backup.ts';
+import { createLogger } from '../../base/log.ts';
 
-/** Where the data folder lies. The record lies outside of it, in the launcher's own folder. */
+const log = createLogger('DataDir');
+
+/**
+ * Where the data folder lies, and how far a move has come. This record decides that, not what the
+ * folders look like: a drive may be missing. It lies in the launcher's own folder, which never moves.
+ */
 export interface BootConfig {
   /** Without it the data lies in the default folder. */
   dataDir?: string | undefined;
-  /** Where the data still lies: the next start moves it from there. */
+  /** Where the data lay before. Without `hasArrived` it is still there: the next start moves it. */
   prevDataDir?: string | undefined;
-  /** All data was copied to the new folder, and what is left in the former one can be deleted. */
+  /** All data is in its place in the new folder. What is left in `prevDataDir` can be deleted. */
   hasArrived?: boolean | undefined;
   /** `dataDir` was marked as the data folder. If it is empty later, its drive must be missing. */
   isMarked?: boolean | undefined;
@@ -31,10 +38,15 @@ export function readBootConfig(file: string): BootConfig {
   };
 }
 
+/** Fails only if the record is still the old one: callers then take back what they did. */
 export function writeBootConfig(file: string, config: BootConfig): void {
   writeJsonWithBackup(file, config);
-  // Renews the backup too: its earlier content would name another folder.
-  forgetFormerContent(file);
+  try {
+    // Renews the backup too: its earlier content would name another folder.
+    forgetFormerContent(file);
+  } catch (error) {
+    log.warn(`The backup of ${file} is out of date:`, errorMessage(error));
+  }
 }
 
 /** False if the file was written by an earlier version of the launcher, which kept no backup. */

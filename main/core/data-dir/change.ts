@@ -1,7 +1,9 @@
-import { mkdir, readdir } from 'node:fs/promises';
+import { mkdir, readdir, rm } from 'node:fs/promises';
+import { getCompileCacheDir } from 'node:module';
 import path from 'node:path';
 import type { DataDirChangeResult } from '../../../bridge/records/storage.ts';
 import { errorCode, isDiskFull } from '../../base/errors.ts';
+import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { getDiskSpace } from '../../base/files/disk-space.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
@@ -9,7 +11,7 @@ import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
-import { isLibrary } from './data-folder.ts';
+import { DATA_MARK, isLibrary } from './data-folder.ts';
 
 const log = createLogger('DataDir');
 
@@ -43,7 +45,7 @@ export async function changeDataDir(
   const target = path.resolve(folder);
   const current = path.resolve(dataDir);
   if (isSamePath(target, current)) {
-    withdrawChange(options);
+    await writeWithRoom(() => withdrawChange(options), options);
     return { success: false, error: 'same' };
   }
   if (isInsidePath(target, current) || isInsidePath(current, target)) {
@@ -65,6 +67,8 @@ export async function changeDataDir(
       return { success: false, error: 'unreadable-name' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
     if (shortage) return { success: false, error: 'insufficient-space', ...shortage };
+    // A mark in the target tells the next start that the data has come: an old one must go.
+    if (!holdsLibrary) await rm(path.join(target, DATA_MARK), { force: true });
   } catch (error) {
     log.error('Failed to validate data directory change:', error);
     const isForbidden = FORBIDDEN.has(errorCode(error) ?? '');
@@ -87,7 +91,11 @@ export async function changeDataDir(
   return { success: true };
 }
 
-async function writeWithRoom(write: () => void, { makeRoom }: DataDirChange): Promise<void> {
+/** Writes to the launcher's own drive, and frees space there first if it is full. */
+export async function writeWithRoom(
+  write: () => void,
+  { makeRoom }: Pick<DataDirChange, 'makeRoom'>,
+): Promise<void> {
   try {
     write();
   } catch (error) {
@@ -95,6 +103,12 @@ async function writeWithRoom(write: () => void, { makeRoom }: DataDirChange): Pr
     await makeRoom();
     write();
   }
+}
+
+/** Deletes the cache of compiled code. The launcher's next start then takes a moment longer. */
+export async function makeRoom(): Promise<void> {
+  const cache = getCompileCacheDir();
+  if (cache) await clearDirectoryContents(cache);
 }
 
 /** Takes back a change whose restart still has to wait, such as for the end of a game. */

@@ -28,7 +28,7 @@ import { isAnyInstanceLocked } from '../instance-lock.ts';
 import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
-import { moveDataDirEntries, type DataMove } from './move-entries.ts';
+import { leaveSource, moveDataDirEntries } from './move-entries.ts';
 import { isReadableName } from './readable-name.ts';
 import { DataDirStartup } from './startup.ts';
 
@@ -61,6 +61,10 @@ function fill(folder: string, files: Record<string, string>): void {
   }
 }
 
+const hasFullDisk = existsSync('/dev/full');
+/** Makes the next attempt to write the record fail. */
+const fillDisk = (): void => symlinkSync('/dev/full', `${bootFile}.tmp`);
+
 const read = (...parts: string[]): string => readFileSync(path.join(...parts), 'utf8');
 const list = (folder: string): string[] => readdirSync(folder).sort();
 
@@ -69,14 +73,13 @@ if (hasOtherVolume) targets.push(['to another volume', () => path.join(otherVolu
 
 describe.each(targets)('a move %s', (_name, chooseTarget) => {
   let target: string;
-  const move = (isMoved = (name: string) => name !== 'note.txt') =>
-    moveDataDirEntries({
-      source: old,
-      target,
-      isMoved,
-      onProgress: () => {},
-      noteArrival: () => {},
-    });
+  const move = async (
+    isMoved = (name: string) => name !== 'note.txt',
+    noteArrival = async () => {},
+  ) => {
+    await moveDataDirEntries({ source: old, target, isMoved, onProgress: () => {}, noteArrival });
+    await leaveSource({ source: old, target, isMoved });
+  };
 
   beforeEach(() => {
     target = chooseTarget();
@@ -140,70 +143,36 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
     expect(list(old)).toEqual(['instances', 'instances.json']);
     expect(read(old, 'instances/a/world')).toBe('mine');
   });
+
+  test('that can’t be noted is taken back', async () => {
+    const before = list(old);
+    const noteArrival = async (): Promise<void> => {
+      expect(list(target)).toContain('instances.json');
+      throw new Error('The disk is full');
+    };
+    await expect(move(undefined, noteArrival)).rejects.toThrow('The disk is full');
+    expect([list(old), list(target)]).toEqual([before, []]);
+    expect(read(old, 'instances/a/world')).toBe('mine');
+  });
 });
 
-describe.runIf(hasOtherVolume)('a move to another drive', () => {
-  let source: string;
-  let target: string;
-  let copy: string;
-  beforeEach(() => {
-    source = path.join(home, 'small');
-    target = path.join(otherVolume, 'new');
-    copy = path.join(target, '.arriving/instances.json');
-    fill(source, { 'instances.json': 'list' });
-    mkdirSync(target);
+test.runIf(hasOtherVolume)('copies anew what a power cut has left half copied', async () => {
+  const target = path.join(otherVolume, 'new');
+  fill(target, { '.arriving/instances.json': 'li' });
+  await moveDataDirEntries({
+    source: old,
+    target,
+    isMoved: (name) => name === 'instances.json',
+    onProgress: () => {},
+    noteArrival: async () => {},
   });
-  const move = (options: Partial<DataMove>) =>
-    moveDataDirEntries({
-      source,
-      target,
-      isMoved: () => true,
-      onProgress: () => {},
-      noteArrival: () => {},
-      ...options,
-    });
+  expect([list(target), read(target, 'instances.json')]).toEqual([['instances.json'], 'list']);
+});
 
-  test.each([
-    ['before', [false]],
-    ['after', [true, false]],
-  ])('leaves the data if the drive goes %s all is known to be there', async (moment, expected) => {
-    const unplug = (): void => rmSync(target, { recursive: true, force: true });
-    const isMoved = (): boolean => {
-      // Asked once more when everything is copied.
-      if (moment === 'before' && existsSync(copy)) unplug();
-      return true;
-    };
-    const notes: boolean[] = [];
-    const noteArrival = (hasArrived: boolean): void => {
-      notes.push(hasArrived);
-      if (hasArrived) unplug();
-    };
-    await expect(move({ isMoved, noteArrival })).rejects.toThrow('ENOENT');
-    expect(read(source, 'instances.json')).toBe('list');
-    // If all counted as arrived too early, the start after a power cut would delete the data.
-    expect(notes).toEqual(expected);
-  });
-
-  test('that fails late removes no copy that still counts as arrived', async () => {
-    const notes: { hasArrived: boolean; isCopyThere: boolean }[] = [];
-    const noteArrival = (hasArrived: boolean): void => {
-      notes.push({ hasArrived, isCopyThere: existsSync(copy) });
-      // The record is written, but there is no room for its backup.
-      if (hasArrived) throw new Error('The disk is full');
-    };
-    await expect(move({ noteArrival })).rejects.toThrow('The disk is full');
-    // If the launcher ended while it removes copies that count, the next start would miss them.
-    expect(notes).toEqual([
-      { hasArrived: true, isCopyThere: true },
-      { hasArrived: false, isCopyThere: true },
-    ]);
-  });
-
-  test('copies anew what a power cut has left half copied', async () => {
-    fill(target, { '.arriving/instances.json': 'li' });
-    await move({});
-    expect(read(target, 'instances.json')).toBe('list');
-  });
+test('a record counts as written, even if its backup can’t be renewed', () => {
+  fill(`${bootFile}.bak`, { 'in-the-way': '' });
+  writeBootConfig(bootFile, { prevDataDir: old, hasArrived: true });
+  expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old, hasArrived: true });
 });
 
 describe('the start', () => {
@@ -216,6 +185,7 @@ describe('the start', () => {
       defaultDataDir: path.join(home, 'default'),
       isAnyGameRunning: () => isGameRunning,
       onTrouble: () => {},
+      makeRoom: async () => {},
       relaunch: () => {
         throw relaunched;
       },
@@ -245,13 +215,16 @@ describe('the start', () => {
       const target = path.join(otherVolume, 'new');
       mkdirSync(target);
       writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
-      const notes: unknown[] = [];
+      let atArrival: unknown;
       openPage(new RecordingPlatform()).migration.onStatus(({ phase, percent }) => {
         if (phase !== 'running' || percent < 100) return;
-        notes.push([readBootConfig(bootFile).hasArrived, existsSync(path.join(old, 'instances'))]);
+        atArrival ??= [
+          readBootConfig(bootFile).hasArrived,
+          existsSync(path.join(old, 'instances')),
+        ];
       });
       await startWith(target).run();
-      expect(notes).toEqual([[true, true]]);
+      expect(atArrival).toEqual([true, true]);
     },
   );
 
@@ -284,6 +257,21 @@ describe('the start', () => {
     expect(read(old, 'instances/a/world')).toBe('mine');
   });
 
+  test.runIf(hasFullDisk)('asks if a full disk keeps it from using the former folder', async () => {
+    const target = path.join(home, 'new');
+    mkdirSync(target);
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    isGameRunning = true;
+    onTestFinished(() => void (isGameRunning = false));
+    fillDisk();
+    const startup = startWith(target);
+    const running = startup.run();
+    await hasError(startup, { kind: 'move-failed', path: target, reason: expect.any(String) });
+    startup.recover('fallback');
+    await expect(running).rejects.toBe(relaunched);
+    expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
+  });
+
   test.each([
     ['all', ['instances', 'instances.json']],
     ['some', ['instances.json']],
@@ -310,7 +298,8 @@ describe('the start', () => {
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
     const startup = startWith(target);
     const running = startup.run();
-    await until(() => expect(startup.status.phase).toMatch(/error|complete/));
+    // The old folder may be half cleared already, so the player isn't asked whether to keep it.
+    await hasError(startup, { kind: 'unavailable', path: target, reason: expect.any(String) });
     expect(list(old)).toEqual(['instances', 'instances.json', 'note.txt']);
     rmdirSync(target);
     renameSync(`${target}-unplugged`, target);
@@ -354,12 +343,17 @@ describe('the start', () => {
   });
 
   test.each([
-    ['nothing', false],
-    ['an empty folder', true],
-  ])('waits for the drive that holds the data, though %s is in its place', async (_, isFolder) => {
-    const target = path.join(home, 'new');
+    ['nothing', false, 'new'],
+    ['an empty folder', true, 'new'],
+    ['a library that was never used', false, 'default'],
+  ])('waits for the drive that holds the data, though it finds %s', async (_, isFolder, name) => {
+    const target = path.join(home, name);
     mkdirSync(target);
-    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    if (name === 'default') fill(target, { 'instances.json': 'unused' });
+    writeBootConfig(bootFile, {
+      dataDir: name === 'default' ? undefined : target,
+      prevDataDir: old,
+    });
     renameSync(old, `${old}-unplugged`);
     if (isFolder) mkdirSync(old);
     const startup = startWith(target);
@@ -421,6 +415,10 @@ describe('the start', () => {
     const startup = startWith(target);
     const running = startup.run();
     await until(() => expect(startup.status.phase).toBe('error'));
+    if (hasFullDisk) {
+      fillDisk();
+      expect(() => startup.recover('fallback')).toThrow('ENOSPC');
+    }
     startup.recover('fallback');
     await expect(running).rejects.toBe(relaunched);
     expect(readBootConfig(bootFile)).toEqual(isMoving ? { dataDir: old, isMarked: true } : {});
@@ -492,14 +490,16 @@ describe('a change of the folder', () => {
     const target = path.join(home, 'new/data');
     expect(await change(target)).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, prevDataDir: old });
-    fill(path.join(home, 'program/default'), { 'instances.json': '' });
+    fill(path.join(home, 'program/default'), { 'instances.json': '', '.tarnwick': '' });
     expect(await change(path.join(home, 'program/default'))).toEqual({ success: true });
     expect(readBootConfig(bootFile)).toEqual({ prevDataDir: old });
+    // With its mark, the next start would take the folder for one that the data has reached.
+    expect(list(path.join(home, 'program/default'))).toEqual(['instances.json']);
     expect(restarts).toBe(2);
   });
 
-  test.runIf(existsSync('/dev/full'))('makes room first when the disk is full', async () => {
-    symlinkSync('/dev/full', `${bootFile}.tmp`);
+  test.runIf(hasFullDisk)('makes room first when the disk is full', async () => {
+    fillDisk();
     expect(await change(path.join(home, 'new'))).toEqual({ success: true });
     expect(hasMadeRoom).toBe(true);
     expect(readBootConfig(bootFile).prevDataDir).toBe(old);

@@ -10,11 +10,22 @@ import { isSamePath } from '../../base/files/safe-paths.ts';
 export const DATA_MARK = '.tarnwick';
 export const LIBRARY = 'instances.json';
 
+/** The instances, and the files by which `holdsData` knows them, in the order in which they arrive. */
+const LAST_TO_ARRIVE = ['instances', backupPath(LIBRARY), LIBRARY, DATA_MARK];
+
 const ALWAYS_THERE = new Set<string>(DEFAULT_INSTANCE_IDS);
 
 /** Whether a folder holds our data, and isn't just an empty one in the place of a missing drive. */
 export function holdsData(folder: string): boolean {
   return [DATA_MARK, LIBRARY].some((name) => existsSync(path.join(folder, name)));
+}
+
+/**
+ * Sorts the names of a data folder's entries for a move. Until the last one has arrived, nobody takes
+ * the new folder for a whole library. Whoever deletes them does so in the opposite order.
+ */
+export function inOrderOfArrival(names: string[]): string[] {
+  return names.toSorted((a, b) => LAST_TO_ARRIVE.indexOf(a) - LAST_TO_ARRIVE.indexOf(b));
 }
 
 /**

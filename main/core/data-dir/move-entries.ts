@@ -1,15 +1,19 @@
 import { randomUUID } from 'node:crypto';
-import { existsSync } from 'node:fs';
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder, flushNames } from '../../base/files/flush.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
+import {
+  clearHiddenLeftovers,
+  hideForDeletion,
+  removeIfPossible,
+} from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
-import { holdsData, holdsInstances } from './data-folder.ts';
+import { holdsInstances, inOrderOfArrival } from './data-folder.ts';
 import { mendLinks, type LinkMove } from './moved-links.ts';
 
 const log = createLogger('DataDir');
@@ -20,54 +24,60 @@ const ARRIVALS = '.arriving';
 /** `target`, which `LinkMove` declares, must be an existing folder. */
 export interface DataMove extends LinkMove {
   onProgress: (percent: number) => void;
-  /** An earlier run of the program copied everything, but ended before the move was complete. */
-  hasArrived?: boolean;
-  /** Records `hasArrived` for the next start, before anything is deleted from the source. */
-  noteArrival: (hasArrived: boolean) => void;
+  /** Records that all is in its place. If that fails, so does the move. */
+  noteArrival: () => Promise<void>;
 }
 
-/** Moves the data into another folder; when that fails, both folders are as they were. */
+/**
+ * Brings the data to another folder; when that fails, both folders are as they were. On another drive
+ * these are copies: the source stays whole until `leaveSource` is called.
+ */
 export async function moveDataDirEntries(move: DataMove): Promise<void> {
-  const { source, target, isMoved, onProgress, hasArrived, noteArrival } = move;
+  const { source, target, isMoved, onProgress, noteArrival } = move;
   ensureWritableFolder(target);
-  const arrivals = path.join(target, ARRIVALS);
-  if (hasArrived) {
-    // All data was copied to the target. If nothing is there now, its drive must be missing.
-    if (!existsSync(arrivals) && !holdsData(target)) throw new Error(`The data is gone: ${target}`);
-  } else if (await isSameFilesystem(source, target)) {
-    await takePlaces((await readdir(source)).filter(isMoved), source, target);
-    await mendLinks(target, move);
-    onProgress(100);
-    return;
-  }
-
-  try {
-    if (!hasArrived) {
+  const names = inOrderOfArrival((await readdir(source)).filter(isMoved));
+  if (await isSameFilesystem(source, target)) {
+    await takePlaces(names, source, target, noteArrival);
+  } else {
+    const arrivals = path.join(target, ARRIVALS);
+    try {
       // If a power cut broke off an earlier move, its copies may still be here.
       await removeAll(arrivals);
-      await copyAll((await readdir(source)).filter(isMoved), move, arrivals);
-      await mendLinks(arrivals, move);
+      await copyAll(names, move, arrivals);
       await flushFolder(arrivals);
-      noteArrival(true);
+      await takePlaces(names, arrivals, target, async () => {
+        await flushNames(target);
+        await noteArrival();
+      });
+    } finally {
+      await removeIfPossible(arrivals);
     }
-    if (existsSync(arrivals)) await takePlaces(await readdir(arrivals), arrivals, target);
-    await flushNames(target);
-  } catch (error) {
-    if (!hasArrived) {
-      noteArrival(false);
-      await removeArrivals(arrivals);
-    }
-    throw error;
   }
-  await removeArrivals(arrivals);
   onProgress(100);
-  if (existsSync(source)) await removeEntries((await readdir(source)).filter(isMoved), source);
 }
 
-async function removeArrivals(arrivals: string): Promise<void> {
-  await removeAll(arrivals).catch((error: unknown) => {
-    log.warn(`Failed to remove ${arrivals}:`, errorMessage(error));
-  });
+/** Earlier versions noted the arrival before all copies were in their places. */
+export async function takeArrivals(target: string): Promise<void> {
+  const arrivals = path.join(target, ARRIVALS);
+  if (!(await isThere(arrivals))) return;
+  await takePlaces(await readdir(arrivals), arrivals, target, () => flushNames(target));
+  await removeIfPossible(arrivals);
+}
+
+/**
+ * Ends a move whose data is all in its place: mends its links, and deletes what is left in the source.
+ * That is hidden first, so that nobody who opens the source after a power cut finds half a library.
+ */
+export async function leaveSource(move: LinkMove): Promise<void> {
+  const { source, target, isMoved } = move;
+  await mendLinks(target, move);
+  if (!(await isThere(source))) return;
+  for (const name of inOrderOfArrival((await readdir(source)).filter(isMoved)).toReversed()) {
+    const place = path.join(source, name);
+    // Windows can't rename a folder while a file in it is open, but the other files can go.
+    await hideForDeletion(place).catch(() => removeIfPossible(place));
+  }
+  await clearHiddenLeftovers(source);
 }
 
 async function copyAll(names: string[], move: DataMove, arrivals: string): Promise<void> {
@@ -96,8 +106,16 @@ async function measure(entry: string, total: { files: number; bytes: number }): 
   if (status.isFile()) total.bytes += status.size;
 }
 
-/** Moves entries to their places. What stands there is set aside, and put back if a rename fails. */
-async function takePlaces(names: string[], from: string, target: string): Promise<void> {
+/**
+ * Moves entries to their places, and calls `note` when all are there. What stands there is set aside.
+ * After a failure, also one of `note`, all is put back.
+ */
+async function takePlaces(
+  names: string[],
+  from: string,
+  target: string,
+  note: () => Promise<void>,
+): Promise<void> {
   const aside = path.join(target, `replaced-${randomUUID().slice(0, 8)}`);
   const renamed: { before: string; after: string }[] = [];
   const rename = async (before: string, after: string): Promise<void> => {
@@ -113,6 +131,7 @@ async function takePlaces(names: string[], from: string, target: string): Promis
       }
       await rename(path.join(from, name), place);
     }
+    await note();
   } catch (error) {
     for (const { before, after } of renamed.toReversed()) {
       await renameFile(after, before).catch((failure: unknown) => {
@@ -132,7 +151,7 @@ async function removeReplaced(aside: string): Promise<void> {
     const hasInstances = await holdsInstances(aside);
     const names = (await isThere(aside)) ? await readdir(aside) : [];
     const removed = names.filter((name) => !hasInstances || !name.startsWith('instances'));
-    await removeEntries(removed, aside);
+    for (const name of removed) await removeIfPossible(path.join(aside, name));
     if (hasInstances) log.warn(`The target held other instances, which are now in ${aside}`);
     else if (names.length > 0) await rmdir(aside);
   } catch (error) {
@@ -140,15 +159,13 @@ async function removeReplaced(aside: string): Promise<void> {
   }
 }
 
-async function removeEntries(names: string[], folder: string): Promise<void> {
-  for (const name of names) {
-    await removeAll(path.join(folder, name)).catch((error: unknown) => {
-      log.warn(`Failed to remove migrated source ${name}:`, errorMessage(error));
-    });
-  }
-}
-
 /** True also for a link that leads nowhere. */
 async function isThere(target: string): Promise<boolean> {
-  return (await lstat(target).catch(() => undefined)) !== undefined;
+  try {
+    await lstat(target);
+    return true;
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    return false;
+  }
 }

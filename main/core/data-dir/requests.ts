@@ -1,14 +1,12 @@
-import { getCompileCacheDir } from 'node:module';
 import path from 'node:path';
 import { API } from '../../../bridge/api.ts';
 import { systemClock } from '../../base/clock.ts';
-import { clearDirectoryContents } from '../../base/files/clear-folder.ts';
 import { Installation } from '../../platform/installation.ts';
 import { serve } from '../bridge.ts';
 import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, PROGRAM_DIR } from '../paths.ts';
 import { getInstallations } from '../registry.ts';
 import { restart, whenIdle } from '../restart.ts';
-import { changeDataDir } from './change.ts';
+import { changeDataDir, makeRoom, writeWithRoom } from './change.ts';
 import { isLibrary } from './data-folder.ts';
 import { isReadableName } from './readable-name.ts';
 import { getDataDirStartup } from './startup.ts';
@@ -33,13 +31,7 @@ export function registerDataDirRequests(): void {
         restart: (isWanted) =>
           void systemClock.after(RESTART_DELAY_MS, () => whenIdle(() => isWanted() && restart())),
       }),
-    recover: (choice) => startup.recover(choice),
+    recover: (choice) => writeWithRoom(() => startup.recover(choice), { makeRoom }),
   });
   serve(API.migration, { getInitialStateSync: () => startup.status });
-}
-
-/** Deletes the cache of compiled code. The launcher's next start then takes a moment longer. */
-async function makeRoom(): Promise<void> {
-  const cache = getCompileCacheDir();
-  if (cache) await clearDirectoryContents(cache);
 }

@@ -3,6 +3,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { errorMessage, isDiskFull } from '../../base/errors.ts';
+import { flushNames } from '../../base/files/flush.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { broadcastToWindows } from '../bridge.ts';
@@ -12,8 +13,9 @@ import { getGames } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
 import { hasBootBackup, readBootConfig, writeBootConfig } from './boot-config.ts';
+import { makeRoom, writeWithRoom } from './change.ts';
 import { assertReadableLibrary, DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
-import { moveDataDirEntries } from './move-entries.ts';
+import { leaveSource, moveDataDirEntries, takeArrivals } from './move-entries.ts';
 
 const log = createLogger('DataDir');
 
@@ -28,6 +30,8 @@ export interface DataDirOptions {
   isAnyGameRunning: () => boolean;
   /** Called when the user has to decide how to go on: the window must show. */
   onTrouble: () => void;
+  /** Frees space on the launcher's own drive. */
+  makeRoom: () => Promise<void>;
   /** Starts the program again; this process ends at once. */
   relaunch: () => never;
 }
@@ -42,7 +46,7 @@ export class DataDirStartup {
   #waiting: Promise<void> | undefined = this.#started.promise;
   #wasSeen = false;
   #status: DataDirMigrationStatus = { phase: 'idle', percent: 0 };
-  #choose: ((choice: RecoveryChoice) => void) | undefined;
+  #question: { fallback: string; answer: (choice: RecoveryChoice) => void } | undefined;
 
   constructor(options: DataDirOptions) {
     this.#options = options;
@@ -83,18 +87,23 @@ export class DataDirStartup {
     try {
       await this.#wake();
       await this.#resumeMove();
-      await this.#probe();
+      await this.#settle();
     } finally {
       this.#waiting = undefined;
       this.#started.resolve();
     }
   }
 
-  /** Goes on as the user chose. Does nothing if no choice is awaited. */
+  /**
+   * Goes on as the user chose. Does nothing if no choice is awaited. Fails if the choice can't be
+   * recorded, as on a full disk: the user can then choose again.
+   */
   recover(choice: RecoveryChoice): void {
-    if (choice !== 'retry' && choice !== 'fallback') return;
-    this.#choose?.(choice);
-    this.#choose = undefined;
+    const question = this.#question;
+    if (!question || (choice !== 'retry' && choice !== 'fallback')) return;
+    if (choice === 'fallback') this.#recordFolder(question.fallback);
+    this.#question = undefined;
+    question.answer(choice);
   }
 
   /** Wakes sleeping drives: the next steps would block the pages until the drives are awake. */
@@ -105,66 +114,86 @@ export class DataDirStartup {
   }
 
   async #resumeMove(): Promise<void> {
-    const { bootFile, dataDir, defaultDataDir, isAnyGameRunning } = this.#options;
-    const source = readBootConfig(bootFile).prevDataDir;
+    const { bootFile, dataDir, isAnyGameRunning, relaunch } = this.#options;
+    const { prevDataDir: source, hasArrived } = readBootConfig(bootFile);
     if (!source || source === dataDir) return;
-    const chosen = dataDir === defaultDataDir ? undefined : dataDir;
-    const forgetMove = (): void => writeBootConfig(bootFile, { dataDir: chosen });
-    const hasArrived = (): boolean => readBootConfig(bootFile).hasArrived === true;
-    // Only a folder that the user chose can be on a missing drive, never the default one.
-    const isLost = (): boolean =>
-      !hasArrived() && source !== defaultDataDir && ![source, dataDir].some(holdsData);
-    if (!existsSync(source) && !hasArrived() && !isLost()) {
-      log.warn(`Pending move source missing: ${source}; clearing marker`);
-      forgetMove();
-      return;
-    }
-    if (isAnyGameRunning() && !hasArrived()) {
-      log.warn(`A game runs, and would go on saving there: the data stays in ${source}`);
-      this.#relaunchWith(source);
-    }
-    log.info(`Data directory move pending: ${source} -> ${dataDir}`);
     for (;;) {
-      this.#setStatus({ phase: 'running', percent: 0 });
       try {
-        if (isLost()) throw new Error(`There is no data in ${source}`);
-        // A chosen folder isn't created: with its drive missing, data would go to another drive.
-        if (dataDir === defaultDataDir) await mkdir(dataDir, { recursive: true });
-        // `withEveryInstance` keeps the program running: a move that breaks off has to begin anew.
-        await withEveryInstance(() =>
-          moveDataDirEntries({
-            source,
-            target: dataDir,
-            isMoved: isDataDirEntry,
-            onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
-            hasArrived: hasArrived(),
-            noteArrival: (isThere) =>
-              writeBootConfig(bootFile, {
-                dataDir: chosen,
-                prevDataDir: source,
-                hasArrived: isThere || undefined,
-              }),
-          }),
-        );
-        forgetMove();
-        log.info('Data directory move complete');
-        this.#setStatus({ phase: 'complete', percent: 100 });
-        return;
+        if (hasArrived) return await takeArrivals(dataDir);
+        if (!isAnyGameRunning()) return await this.#move(source);
+        log.warn(`A game runs, and would go on saving there: the data stays in ${source}`);
+        this.#recordFolder(source);
+        break;
       } catch (error) {
         log.error('Data directory move failed:', error);
-        const choice = await this.#askUser({ kind: 'move-failed', path: dataDir }, error);
-        if (choice === 'fallback') this.#relaunchWith(source);
+        const trouble = { kind: 'move-failed', path: dataDir } as const;
+        if ((await this.#askUser(trouble, error, source)) === 'fallback') break;
       }
+    }
+    relaunch();
+  }
+
+  async #move(source: string): Promise<void> {
+    const { bootFile, dataDir, defaultDataDir } = this.#options;
+    const chosen = dataDir === defaultDataDir ? undefined : dataDir;
+    // The launcher may have made a library in the default folder, but the mark comes only with the data.
+    const hasCome = chosen ? holdsData(chosen) : existsSync(path.join(dataDir, DATA_MARK));
+    if (!hasCome && source !== defaultDataDir) {
+      // Unlike the default folder, one that the user chose can be on a missing drive.
+      if (!holdsData(source)) throw new Error(`There is no data in ${source}`);
+    } else if (!existsSync(source)) {
+      log.warn(`Pending move source missing: ${source}; clearing marker`);
+      writeBootConfig(bootFile, { dataDir: chosen });
+      return;
+    }
+    const noteArrival = (): void =>
+      writeBootConfig(bootFile, { dataDir: chosen, prevDataDir: source, hasArrived: true });
+    log.info(`Data directory move pending: ${source} -> ${dataDir}`);
+    this.#setStatus({ phase: 'running', percent: 0 });
+    // A chosen folder isn't created: with its drive missing, data would go to another drive.
+    if (!chosen) await mkdir(dataDir, { recursive: true });
+    // `withEveryInstance` keeps the program running: a move that breaks off has to begin anew.
+    await withEveryInstance(() =>
+      moveDataDirEntries({
+        source,
+        target: dataDir,
+        isMoved: isDataDirEntry,
+        onProgress: (percent) => this.#setStatus({ phase: 'running', percent }),
+        noteArrival: () => writeWithRoom(noteArrival, this.#options),
+      }),
+    );
+  }
+
+  /** Waits until the folder can be used. If the data has moved there, its former folder is cleared. */
+  async #settle(): Promise<void> {
+    const { bootFile, dataDir, defaultDataDir } = this.#options;
+    const { prevDataDir, hasArrived = false, isMarked = false } = readBootConfig(bootFile);
+    const isDefault = dataDir === defaultDataDir;
+    if (!isDefault) await this.#untilAvailable({ isKnown: isMarked || hasArrived });
+    if (prevDataDir && hasArrived) await this.#clear(prevDataDir);
+    else if (isDefault || (isMarked && hasBootBackup(bootFile))) return;
+    try {
+      this.#recordFolder(dataDir);
+    } catch (error) {
+      log.warn('The next start has to settle the data folder again:', errorMessage(error));
     }
   }
 
-  async #probe(): Promise<void> {
-    const { bootFile, dataDir, defaultDataDir } = this.#options;
-    if (dataDir === defaultDataDir) return;
-    const { isMarked = false } = readBootConfig(bootFile);
-    await this.#untilAvailable({ isKnown: isMarked });
-    if (isMarked && hasBootBackup(bootFile)) return;
-    writeBootConfig(bootFile, { dataDir, isMarked: true });
+  /** Clears the former folder. What can't be deleted stays there, and the move is complete all the same. */
+  async #clear(source: string): Promise<void> {
+    const { bootFile, dataDir } = this.#options;
+    this.#setStatus({ phase: 'running', percent: 100 });
+    try {
+      // A power cut must not bring back the record of before, by which all is still in the source.
+      await flushNames(path.dirname(bootFile));
+      await withEveryInstance(() =>
+        leaveSource({ source, target: dataDir, isMoved: isDataDirEntry }),
+      );
+    } catch (error) {
+      log.warn(`Failed to clear ${source}:`, errorMessage(error));
+    }
+    log.info('Data directory move complete');
+    this.#setStatus({ phase: 'complete', percent: 100 });
   }
 
   /**
@@ -172,7 +201,7 @@ export class DataDirStartup {
    * folder has held the data before, and must still hold it.
    */
   async #untilAvailable({ isKnown }: { isKnown: boolean }): Promise<void> {
-    const { dataDir, defaultDataDir } = this.#options;
+    const { dataDir, defaultDataDir, relaunch } = this.#options;
     for (;;) {
       try {
         if (isKnown && !holdsData(dataDir)) throw new Error(`There is no data in ${dataDir}`);
@@ -184,15 +213,17 @@ export class DataDirStartup {
         return;
       } catch (error) {
         log.error(`Data directory unavailable: ${dataDir}: ${errorMessage(error)}`);
-        const choice = await this.#askUser({ kind: 'unavailable', path: dataDir }, error);
-        if (choice === 'fallback') this.#relaunchWith(defaultDataDir);
+        const trouble = { kind: 'unavailable', path: dataDir } as const;
+        if ((await this.#askUser(trouble, error, defaultDataDir)) === 'fallback') relaunch();
       }
     }
   }
 
+  /** The choice "fallback" is recorded when it resolves. The caller has to start the program again. */
   #askUser(
     trouble: { kind: 'move-failed' | 'unavailable'; path: string },
     reason: unknown,
+    fallback: string,
   ): Promise<RecoveryChoice> {
     const error = {
       ...trouble,
@@ -201,17 +232,15 @@ export class DataDirStartup {
     };
     this.#setStatus({ phase: 'error', percent: 0, error });
     this.#options.onTrouble();
-    return new Promise((resolve) => {
-      this.#choose = resolve;
+    return new Promise((answer) => {
+      this.#question = { fallback, answer };
     });
   }
 
-  #relaunchWith(folder: string): never {
-    const { bootFile, defaultDataDir, relaunch } = this.#options;
-    // Unless `folder` is the default one, an earlier run has marked it as the data folder.
-    const config = folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true };
-    writeBootConfig(bootFile, config);
-    return relaunch();
+  /** Has the next start use a folder that holds the data, or the default one. */
+  #recordFolder(folder: string): void {
+    const { bootFile, defaultDataDir } = this.#options;
+    writeBootConfig(bootFile, folder === defaultDataDir ? {} : { dataDir: folder, isMarked: true });
   }
 
   #setStatus(status: DataDirMigrationStatus): void {
@@ -228,6 +257,7 @@ export const getDataDirStartup = service(
       defaultDataDir: DEFAULT_DATA_DIR,
       isAnyGameRunning: () => getGames().getRunningCount() > 0,
       onTrouble: showMainWindow,
+      makeRoom,
       relaunch: restartNow,
     }),
 );
