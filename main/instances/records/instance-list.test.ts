@@ -80,6 +80,17 @@ describe('ids', () => {
     expect(list.allocateId('Latest Release')).toBe('latest-release-2');
     expect(list.allocateId(undefined)).toBe('instance');
   });
+
+  it('are free again only when a deleted instance is gone completely', async () => {
+    const list = loadedList();
+    const { directory } = list.add(record('Test'));
+    await list.whileUnusable('Test', async () => {
+      rmSync(directory, { recursive: true });
+      list.remove('Test');
+      expect(list.allocateId('Test')).toBe('test-2');
+    });
+    expect(list.allocateId('Test')).toBe('test');
+  });
 });
 
 describe('the list', () => {

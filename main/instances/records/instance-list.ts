@@ -163,17 +163,19 @@ export class InstanceList {
   }
 
   #takenIds(): ReadonlySet<string> {
-    return new Set([
-      ...this.#records.map((record) => record.id.toLowerCase()),
+    const ids = [
+      ...this.#records.map((record) => record.id),
+      ...this.#beingEmptied,
       ...this.#folderNames(),
       ...DEFAULT_INSTANCE_IDS,
       ...this.#handedOut,
-    ]);
+    ];
+    return new Set(ids.map((id) => id.toLowerCase()));
   }
 
   #folderNames(): string[] {
     try {
-      return readdirSync(this.#storage.getInstancesDirectory()).map((name) => name.toLowerCase());
+      return readdirSync(this.#storage.getInstancesDirectory());
     } catch {
       // No instance has a folder yet.
       return [];
