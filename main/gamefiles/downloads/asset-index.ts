@@ -29,8 +29,11 @@ export async function loadOrFetchAssetIndex(
   // Version descriptions of other launchers may name neither size nor hash.
   const isRight = (bytes: Buffer): boolean =>
     (!size || bytes.length === size) && (!sha1 || sha1Of(bytes) === sha1.toLowerCase());
-  const stored = await readFile(file).catch(() => undefined);
-  if (stored && isRight(stored)) return parseAssetIndex(stored, file);
+  const stored = await readFile(file)
+    .then((bytes) => (isRight(bytes) ? parseAssetIndex(bytes, file) : undefined))
+    // A missing or damaged index is fetched.
+    .catch(() => undefined);
+  if (stored) return stored;
 
   const fetched = await fetchBytes(url, signal && { signal });
   const index = parseAssetIndex(fetched, url);
