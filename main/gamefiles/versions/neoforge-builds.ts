@@ -83,7 +83,7 @@ async function fetchBuilds(artifact: Artifact): Promise<LoaderBuild[]> {
   const address = `${folderOf(artifact)}/maven-metadata.xml`;
   const document = await fetchText(address).catch((error: unknown) => {
     // If the repository drops the old "forge" builds one day, the others must stay available.
-    if (isNotFound(error)) return '';
+    if (artifact === 'forge' && isNotFound(error)) return '';
     throw error;
   });
   return versionsIn(document).flatMap((raw) => buildOf(artifact, raw) ?? []);

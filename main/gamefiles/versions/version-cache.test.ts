@@ -126,6 +126,7 @@ describe('lists of versions', () => {
     ['forge', 'forge', '/files/maven-metadata.json', REFUSED],
     ['forge', 'forge', '/files/maven-metadata.json', { body: {} }],
     ['neoforge', 'neoforge', '/releases/neoforge/maven-metadata.xml', REFUSED],
+    ['neoforge', 'neoforge', '/releases/neoforge/maven-metadata.xml', { status: 404 }],
     ['fabric', 'fabricMeta', '/fabric/v2/versions/game', { body: [] }],
   ] as const)(
     'a failed refresh of %s leaves the good copy in place (%#)',
