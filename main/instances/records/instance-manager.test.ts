@@ -8,8 +8,10 @@ import {
   symlinkSync,
   writeFileSync,
 } from 'node:fs';
+import fsPromises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -565,11 +567,18 @@ describe('deleting', () => {
     const inTest = (place = '') => path.join(INSTANCES_DIR, 'test', place);
     const relative = (place: string) => path.join('../../test', place);
     const inOther = (place = '') => path.join(INSTANCES_DIR, 'test-2', place);
+    // Shortcuts of the player to his instances.
+    beforeEach(() => {
+      symlinkSync(INSTANCES_DIR, path.join(DATA_DIR, 'mc'), 'junction');
+      symlinkSync(inTest(), path.join(DATA_DIR, 'test'), 'junction');
+    });
 
     it.each([
       ['mods', inTest('mods'), 'test'],
       ['saves/Shared', `${inTest('saves/World')}/`, 'test'],
       ['saves/Shared', relative('saves/World'), 'test'],
+      ['saves/Shared', path.join(DATA_DIR, 'mc/test/saves/World'), 'test'],
+      ['saves/Shared', path.join(DATA_DIR, 'test/saves/World'), 'test'],
       ['', inTest(), 'test'],
       ['mods', path.join(INSTANCES_DIR, 'latest-snapshot/mods'), 'latest-snapshot'],
     ])('is refused: "%s" -> %s', async (link, target, id) => {
@@ -594,6 +603,7 @@ describe('deleting', () => {
     it.each([
       [INSTANCES_DIR, inTest('saves/World')],
       [INSTANCES_DIR, relative('saves/World')],
+      [INSTANCES_DIR, path.join(DATA_DIR, 'mc/test/saves/World')],
       [inTest(), inTest('saves/World')],
     ])('is refused, though the folder %s is itself a link: "%s"', async (folder, target) => {
       const files = filesOf('test');
@@ -604,6 +614,19 @@ describe('deleting', () => {
       symlinkSync(elsewhere, folder, 'junction');
       expect(await api.instances.delete('test')).toMatchObject({ code: 'FILES_LINKED' });
       expect(filesOf('test')).toEqual(files);
+    });
+
+    it('looks at no drive that only other links lead to: it may never answer', async () => {
+      symlinkSync(path.join(DATA_DIR, 'silent/World'), inOther('saves/Far'), 'junction');
+      const asked = vi.spyOn(fsPromises, 'realpath');
+      syncBuiltinESMExports();
+      onTestFinished(() => {
+        asked.mockRestore();
+        syncBuiltinESMExports();
+      });
+      expect(await api.instances.delete('test')).toEqual({ success: true });
+      expect(asked).toHaveBeenCalledWith(INSTANCES_DIR);
+      expect(asked).not.toHaveBeenCalledWith(expect.stringContaining('silent'));
     });
 
     it('removes only the link where the folder of a built-in instance is one', async () => {

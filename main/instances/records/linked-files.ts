@@ -3,7 +3,8 @@ import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { realPlace } from '../../base/files/real-place.ts';
-import { isInsidePath } from '../../base/files/safe-paths.ts';
+import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
+import { singleFlight } from '../../base/single-flight.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
 import type { InstanceTools } from './instance-tools.ts';
 
@@ -24,6 +25,9 @@ export class LinkedFilesError extends VersionManagerError {
  */
 const PATIENCE_MS = 10_000;
 
+/** Asks for each real path only once at a time: a few calls that hang would hold up all others. */
+const asking = singleFlight<string>();
+
 /**
  * Called before an instance's files are deleted. Fails if another instance has links to them, such
  * as to worlds that both play. If the instance's folder is itself a link, only that link is
@@ -38,7 +42,9 @@ export async function assertNotLinked(id: string, { list, storage }: InstanceToo
   const folders = parents.map((parent) => path.join(parent, id));
   const check = async ({ id: other, name }: InstanceRecord): Promise<void> => {
     const places: string[] = [];
-    const search = findPlaces(storage.getInstanceDirectory(other), places);
+    const search = findPlaces(storage.getInstanceDirectory(other), places).then(() =>
+      followNamed(id, places),
+    );
     await Promise.race([search, sleep(PATIENCE_MS, undefined, { ref: false })]);
     const isLinked = places.some((place) => folders.some((folder) => leadsInto(place, folder)));
     if (isLinked) throw new LinkedFilesError(id, name);
@@ -60,6 +66,24 @@ async function findPlaces(instance: string, places: string[]): Promise<void> {
       places.push(path.resolve(folder, text));
     }
   }
+}
+
+/**
+ * A link may lead to the instance through another one, such as "~/mc" for the folder of all
+ * instances. So this adds to `places` the real path of each folder that is named like the instance.
+ * Other links are not followed: their drives may never answer.
+ */
+async function followNamed(id: string, places: string[]): Promise<void> {
+  const named = places.map((place) => pathUpTo(id, place)).filter((folder) => folder !== '');
+  await Promise.all(
+    named.map(async (folder) => places.push(await asking(() => realPlace(folder), folder))),
+  );
+}
+
+/** Returns a path up to the last part with this name; an empty text if there is none. */
+function pathUpTo(name: string, place: string): string {
+  const parts = place.split(path.sep);
+  return parts.slice(0, parts.findLastIndex((part) => isSamePath(part, name)) + 1).join(path.sep);
 }
 
 /** Some links on Windows hold the long form of a path, such as "\\?\C:\Games". */
