@@ -33,7 +33,10 @@ export class ManifestHttpError extends Error {
   }
 }
 
-/** Asks a channel's sources one after another. If all fail temporarily, asks them again. */
+/**
+ * Asks a channel's sources one after another. If all fail, only the failure of the last one decides
+ * whether all are asked again: it must be a temporary one.
+ */
 export async function fetchReleaseManifest(
   channel: UpdateChannel,
   pause: (ms: number) => Promise<unknown> = (ms) => sleep(ms),

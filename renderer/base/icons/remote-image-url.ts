@@ -10,7 +10,8 @@ interface Options {
 /**
  * Returns the address at which a page finds a picture. `address` can be a data URL, a screenshot's
  * address or a web address. The back end fetches pictures with "https:", so that the page contacts
- * no other server. A picture with "http:" is loaded by the page itself.
+ * no other server. A picture with "http:" is loaded by the page itself, which asks for it over
+ * "https:".
  */
 export function remoteImageUrl(address: string, options?: Options): string;
 export function remoteImageUrl(
