@@ -34,6 +34,14 @@ export interface ZipRecord {
   headerStart: number;
 }
 
+export class NoArchiveError extends Error {
+  override name = 'NoArchiveError';
+
+  constructor() {
+    super('This is not a ZIP archive');
+  }
+}
+
 const END_MARK = Buffer.alloc(4);
 END_MARK.writeUInt32LE(END);
 const LONGEST_COMMENT = 0xffff;
@@ -68,7 +76,7 @@ async function findDirectory(source: ByteSource): Promise<DirectoryPlace> {
   while (at > 0 && at + END_BYTES + tail.readUInt16LE(at + 20) > tail.length) {
     at = tail.lastIndexOf(END_MARK, at - 1);
   }
-  if (at < 0 || tail.length < END_BYTES) throw new Error('This is not a ZIP archive');
+  if (at < 0 || tail.length < END_BYTES) throw new NoArchiveError();
 
   const place = {
     size: tail.readUInt32LE(at + 12),
