@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
@@ -123,4 +123,11 @@ test.each<[PlatformName, string[], Record<string, string[]>]>([
       ]),
     ),
   ).toEqual(found);
+});
+
+test('a trace of malware that can’t be looked at doesn’t hide the others', () => {
+  const trace = write('.config/.data/client.jar');
+  symlinkSync('.ref', path.join(folder, '.config/.data/.ref'));
+  const threats = detectInfectionMarkers({ platform: 'linux', home: folder, env: {} });
+  expect(threats).toMatchObject([{ id: 'fractureiser', foundPaths: [trace] }]);
 });

@@ -1,14 +1,10 @@
-import { statSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import type { ThreatReport } from '../../../bridge/records/security.ts';
-import { errorMessage } from '../../base/errors.ts';
-import { createLogger } from '../../base/log.ts';
+import { statusAtOnce } from '../../base/files/status.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
 import { windowsFolder } from '../../base/windows-program.ts';
 import { endpointTable } from '../endpoints.ts';
-
-const log = createLogger('Security');
 
 export interface Machine {
   platform: PlatformName;
@@ -34,13 +30,8 @@ export function detectInfectionMarkers(
   machine: Machine = { platform: platformInfo.platform, home: homedir(), env: process.env },
 ): ThreatReport[] {
   return DETECTORS.flatMap(({ id, infoUrl, find }) => {
-    try {
-      const foundPaths = find(machine);
-      return foundPaths.length > 0 ? [{ id, foundPaths, infoUrl: infoUrl() }] : [];
-    } catch (error) {
-      log.debug('Detection failed:', errorMessage(error));
-      return [];
-    }
+    const foundPaths = find(machine);
+    return foundPaths.length > 0 ? [{ id, foundPaths, infoUrl: infoUrl() }] : [];
   });
 }
 
@@ -64,7 +55,7 @@ function findWeedhack({ platform, home, env }: Machine): string[] {
   if (platform !== 'win32') return [];
   const updates = path.join(roaming(home, env), 'Microsoft/SecurityUpdates');
   return [
-    ...(statSync(updates, { throwIfNoEntry: false })?.isDirectory() ? [updates] : []),
+    ...(statusAtOnce(updates)?.isDirectory() ? [updates] : []),
     ...filesIn(updates, ['SecurityInfo.json', 'Updater.vbs', 'security.lock']),
     ...filesIn(path.join(windowsFolder(env), 'System32/Tasks'), ['JavaSecurityUpdater']),
   ];
@@ -74,8 +65,9 @@ function roaming(home: string, env: NodeJS.ProcessEnv): string {
   return env.APPDATA || path.join(home, 'AppData/Roaming');
 }
 
+/** Passes over a file that the user may not look at: the others still count. */
 function filesIn(folder: string, names: string[]): string[] {
   return names
     .map((name) => path.join(folder, name))
-    .filter((file) => statSync(file, { throwIfNoEntry: false })?.isFile());
+    .filter((file) => statusAtOnce(file)?.isFile());
 }
