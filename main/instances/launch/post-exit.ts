@@ -107,8 +107,8 @@ async function runLocked(instance: InstanceRecord, begin: () => void): Promise<v
   // Windows would end the command with the launcher. The launcher's next start runs it instead.
   if (isQuitting() && platformInfo.isWindows) return;
   begin();
-  // The command starts at once, even if the worlds are locked. The next launch waits for it only
-  // for a while, and could then fetch old worlds before the command has stored the new ones.
+  // The command doesn't wait for the worlds' lock. The next launch waits for the command only for a
+  // while, and would fetch the old worlds if the lock kept the command from storing the new ones.
   const command = runHook('post-exit', postExitCommand, instance.directory);
   void withWorldsLock(instance.id, () => endedOrAborted(command, AbortSignal.timeout(PATIENCE_MS)));
   await command;
