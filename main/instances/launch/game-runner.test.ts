@@ -547,8 +547,14 @@ describe('a launch is refused', () => {
 describe('a bad mod', () => {
   const mod = path.join(gameDir, 'mods/tlskincape.jar');
 
-  test('is removed before the game starts, and the window stays open to say so', async () => {
-    write(mod, 'mod');
+  test.each([
+    ['', () => write(mod, 'mod')],
+    [
+      ', also if the pre-launch command has fetched it',
+      () => update({ preLaunchCommand: 'mkdir mods && echo mod > mods/tlskincape.jar' }),
+    ],
+  ])('is removed before the game starts, and the window stays open to say so%s', async (_, add) => {
+    add();
     plan({ stayMs: 60_000 });
     const [window] = platform.windows.list();
     setMainWindow(window!);

@@ -390,12 +390,15 @@ export class GameRunner {
       await this.#postExit.waitBefore(instance, tools);
       this.#setState(id, 'launching');
       getDiscordPresence().setLaunchingPresence(instance);
-      await runPreLaunchCommand(instance, tools);
+      const hasLostMore = await runPreLaunchCommand(instance, tools);
       // The game's window may only come to the front if the player is still in the launcher.
       if (isAnyWindowFocused()) await letNextComeToFront();
       signal.throwIfAborted();
       log.info('Spawning game process...');
-      await this.#spawn(instance, account, { ...prepared, staysInSight: hasLostMods });
+      await this.#spawn(instance, account, {
+        ...prepared,
+        staysInSight: hasLostMods || hasLostMore,
+      });
     } catch (error) {
       if (!signal.aborted) this.#launchFailed(instance, error);
       throw error;

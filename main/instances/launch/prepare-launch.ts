@@ -24,6 +24,7 @@ import { effectiveLaunchOptions } from './launch-options.ts';
 import { prepareQuickplay } from './launch-quickplay.ts';
 import { resolveAndVerifyVersion } from './launch-version.ts';
 import { prepareLegacyAssets } from './legacy-assets.ts';
+import { removeMaliciousMods } from './malicious-mods.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
 import type { RuntimeChecks } from './runtime-checks.ts';
 import { runHook } from './shell.ts';
@@ -112,13 +113,19 @@ async function makeServerPacksFolder({ directory }: InstanceRecord): Promise<voi
   }
 }
 
+/**
+ * Runs the player's command, if there is one, and then scans the mods, since the command may have
+ * fetched some. Returns whether mods were removed.
+ */
 export async function runPreLaunchCommand(
   instance: InstanceRecord,
   { clock, signal }: Pick<LaunchTools, 'clock' | 'signal'>,
-): Promise<void> {
+): Promise<boolean> {
   const { preLaunchCommand } = effectiveLaunchOptions(instance, appSettings);
-  if (!preLaunchCommand) return;
+  if (!preLaunchCommand) return false;
   await runHook('pre-launch', preLaunchCommand, instance.directory, { clock, signal });
+  signal.throwIfAborted();
+  return unlessAborted(removeMaliciousMods(instance), signal);
 }
 
 /** The client mappings make crash reports readable. The game starts without them too. */
