@@ -1,6 +1,8 @@
-import { cp, mkdir, readdir, stat } from 'node:fs/promises';
+import { statSync } from 'node:fs';
+import { cp, mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../errors.ts';
+import { renameFile } from './held-files.ts';
 import { renameReplacing } from './move.ts';
 
 /**
@@ -12,18 +14,20 @@ export async function mergeFolder(source: string, target: string): Promise<strin
   const left: string[] = [];
   for (const entry of await readdir(source, { withFileTypes: true })) {
     const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)];
-    const present = await stat(to).catch(() => undefined);
+    // Fails if the disk gives no answer: the player's worlds may be there.
+    const present = statSync(to, { throwIfNoEntry: false });
     if (present && present.isDirectory() !== entry.isDirectory()) left.push(from);
     else if (present?.isDirectory()) left.push(...(await mergeFolder(from, to)));
-    else await move(from, to);
+    // `renameFile` never replaces a folder with worlds, even if its drive was away a moment ago.
+    else await move(from, to, entry.isDirectory() ? renameFile : renameReplacing);
   }
   return left;
 }
 
 /** Renames a file or folder, or copies it if a link puts the target on another drive. */
-async function move(from: string, to: string): Promise<void> {
+async function move(from: string, to: string, rename: typeof renameFile): Promise<void> {
   try {
-    await renameReplacing(from, to);
+    await rename(from, to);
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') throw error;
     await cp(from, to, { recursive: true });
