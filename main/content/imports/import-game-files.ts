@@ -1,4 +1,3 @@
-import { existsSync } from 'node:fs';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { Logger } from '../../base/log.ts';
 import { markedWhile } from '../../core/broken-off-copy.ts';
@@ -11,7 +10,10 @@ import { getRunningImports } from './running-imports.ts';
 export const PATIENCE_MS = 5000;
 
 interface GameFiles {
-  /** The game folder of the other launcher. It may be missing: then nothing is copied. */
+  /**
+   * The game folder of the other launcher; undefined if the instance has none. Look it up before the
+   * version is fetched: if its drive goes away meanwhile, the import must fail.
+   */
   source: string | undefined;
   keep: KeepEntry;
   move?: boolean;
@@ -24,7 +26,7 @@ export async function copyIntoInstance(
   { source, keep, move = false, onStep }: GameFiles,
 ): Promise<void> {
   onStep({ phase: 'gamedata' });
-  if (!source || !existsSync(source)) return;
+  if (!source) return;
   await getRunningImports().copyInto(id, (signal) =>
     markedWhile(directory, () =>
       (move ? moveGameFolder : copyGameFolder)({

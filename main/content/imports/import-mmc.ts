@@ -28,6 +28,7 @@ export async function importMmcInstance(wanted: MmcImport): Promise<string> {
   const { reason, mcVersion, needsReconstruction } = analysis;
   if (reason) throw new Error(importRefusalMessage(reason));
 
+  const source = findMmcGameDir(instanceDir);
   onStep({ phase: 'version' });
   const versionEntry = needsReconstruction
     ? await reconstructMmcVersion({ instanceDir, pack, mcVersion, ...wanted.launcher })
@@ -35,7 +36,6 @@ export async function importMmcInstance(wanted: MmcImport): Promise<string> {
   const { jvmArgs, memoryMax, modLoaders } = settings;
   const request = { name, versionEntry, icon, jvmArgs, memoryMax, modLoaders };
   const instance = await getInstances().createInstance(request);
-  const source = findMmcGameDir(instanceDir);
   await copyIntoInstance(instance, { source, keep: keepForMmcImport, onStep });
   onStep({ phase: 'finalizing' });
   await identifyCopiedContent(instance, { launcher: 'MMC', log });

@@ -454,6 +454,33 @@ it('makes no instance of a profile of the Modrinth App whose files are away', as
   expect(installations.instances.getInstances()).toEqual(before);
 });
 
+it.each<[ImportSourceId, string, string, () => Promise<unknown>]>([
+  ['official', 'harbour', 'harbour', () => writeOfficialLauncher(root, installations.services)],
+  ['curseforge', 'Rails', 'Instances', () => writeCurseforgeApp(root)],
+  ['prism', 'Lanterns', 'games', () => writePrismLauncher(root)],
+  [
+    'modrinth',
+    'lanterns',
+    'profiles',
+    async () => writeModrinthApp(root, await gameFolder('World')).close(),
+  ],
+])(
+  'an import from "%s" fails if the drive goes away on the way',
+  async (source, id, drive, write) => {
+    await write();
+    const { onProgress, run: runImport } = installations.api.instances.launcherImport;
+    const unsubscribe = onProgress(({ phase }) => {
+      if (phase === 'version') rmSync(path.join(root, drive), { recursive: true, force: true });
+    });
+    const [result] = await runImport(source, root, [{ id, name: 'Lost' }]);
+    unsubscribe();
+    expect(result).toMatchObject({ success: false, code: 'ENOENT' });
+    // The worlds of another folder don't take the place of the missing ones.
+    expect(await filesOf('lost')).toEqual(['.copy-unfinished']);
+    await installations.ended('lost');
+  },
+);
+
 it('tells how much each profile would import from a folder that they share', async () => {
   writeFiles(root, { 'worlds/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
   // An import also takes the files to which links lead.

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { readdir, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
@@ -62,9 +62,10 @@ export function parseInstanceCfg(text: string): MmcInstanceSettings {
   };
 }
 
+/** A link to a drive that is away counts, too. Fails if the disk gives no answer. */
 export function findMmcGameDir(instanceDir: string): string | undefined {
   const folders = MMC_GAME_FOLDERS.map((name) => path.join(instanceDir, name));
-  return folders.find((folder) => existsSync(folder));
+  return folders.find((folder) => lstatSync(folder, { throwIfNoEntry: false }));
 }
 
 /** Counts switched-off mods, too. 0 when there is no game folder. */

@@ -39,6 +39,7 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
     const { reason, ...version } = await classifyProfileVersion(root, versionId);
     if (reason) throw new Error(`Profile cannot be imported (${reason})`);
 
+    const ownFolder = resolveProfileGameDir(root, profile.gameDir);
     const instances = getInstances();
     const instanceName = name.trim() || textOf(profile.name) || versionId;
     const id = instances.allocateInstanceId(instanceName);
@@ -58,7 +59,6 @@ export const OFFICIAL_PROFILES_IMPORTER: ImportSource = {
         ...(version.minecraftVersion === versionId && { minecraftVersion: idHere }),
         ...(await settingsOf(profile)),
       });
-      const ownFolder = resolveProfileGameDir(root, profile.gameDir);
       await copyIntoInstance(record, {
         source: ownFolder ?? root,
         keep: ownFolder

@@ -1,4 +1,4 @@
-import { existsSync } from 'node:fs';
+import { lstatSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import {
@@ -115,11 +115,15 @@ export function iconOf({ icon }: OfficialProfile): string | undefined {
   return picture && toDataUrl(sniffImageMimeType(picture.bytes), picture.bytes);
 }
 
-/** The profile's own game folder; null when the profile plays in the launcher's folder. */
+/**
+ * The profile's own game folder; null when the profile plays in the launcher's folder. A link to a
+ * drive that is away counts as a folder. Fails if the disk gives no answer.
+ */
 export function resolveProfileGameDir(root: string, gameDir: unknown): string | null {
   if (typeof gameDir !== 'string' || gameDir === '') return null;
   const folder = path.resolve(root, gameDir);
-  return existsSync(folder) && !isSamePath(folder, path.resolve(root)) ? folder : null;
+  if (isSamePath(folder, path.resolve(root))) return null;
+  return lstatSync(folder, { throwIfNoEntry: false }) ? folder : null;
 }
 
 export async function classifyProfileVersion(
