@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import {
   chmodSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readFileSync,
@@ -88,6 +89,19 @@ it.skipIf(process.platform === 'win32')(
       'inner/a',
       'link',
     ]);
+  },
+);
+
+it.skipIf(process.platform === 'win32')(
+  'on Windows, links to folders stay links, also if their drive is away',
+  async () => {
+    symlinkSync('inner/a', inside('from/file'));
+    symlinkSync('inner', inside('from/folder'));
+    symlinkSync('away', inside('from/saves'));
+    await copyToDrive(`Object.defineProperty(process, 'platform', { value: 'win32' });`);
+    expect(readFileSync(inside('to/copy/file'), 'utf8')).toBe('a');
+    const isLink = (name: string) => lstatSync(inside(`to/copy/${name}`)).isSymbolicLink();
+    expect(['file', 'folder', 'saves'].map(isLink)).toEqual([false, true, true]);
   },
 );
 
