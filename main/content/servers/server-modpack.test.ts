@@ -57,6 +57,17 @@ test.each(['modrinth', 'curseforge'] as const)('a pack from %s is installed', as
   });
 });
 
+test('another modpack never takes the place of a deleted one', async () => {
+  const { project, versions } = await aModpack('modrinth');
+  // Modrinth also finds a project by its slug, which may equal the id of the deleted one.
+  const request = { platform: 'modrinth', projectId: project.slug } as const;
+  for (const versionId of [undefined, 'gone', versions[0]!.id]) {
+    const answer = await installServerModpack({ ...request, versionId }, tools);
+    expect(answer).toMatchObject({ instanceId: null, reason: 'version-unavailable' });
+  }
+  expect(installed).toEqual([]);
+});
+
 test('a modpack that can’t be downloaded makes no instance', async () => {
   const { hits } = await tools.platforms.curseforge.search({ query: 'gilded compass' });
   const closed = { platform: 'curseforge', projectId: hits[0]!.id } as const;

@@ -73,8 +73,10 @@ async function findWantedVersion(
 ): Promise<ProjectVersion | undefined> {
   if (versionId) {
     const pinned = await client.findVersion(versionId);
-    if (pinned) return pinned;
+    if (pinned?.projectId === projectId) return pinned;
     log.warn(`Pinned version ${versionId} of ${projectId} is gone, using the latest`);
   }
-  return sortNewestFirst(await client.getVersions(projectId))[0];
+  const versions = sortNewestFirst(await client.getVersions(projectId));
+  // Modrinth may return versions of a project whose slug equals the id of a deleted one.
+  return versions.find((version) => version.projectId === projectId);
 }
