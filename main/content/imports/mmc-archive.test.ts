@@ -98,6 +98,33 @@ it('of two exported instances in an archive, the previewed one is imported', asy
   await installations.ended(instanceId);
 });
 
+it('of two files with the same name in an archive, the previewed one is imported', async () => {
+  const pack = (...components: object[]) => ({
+    formatVersion: 1,
+    components: [{ uid: 'net.minecraft', version: '1.20.4' }, ...components],
+  });
+  const uid = 'com.example.client';
+  await write({
+    'instance.cfg': 'name=Shown',
+    'mmc-pack.json': pack(),
+    'MMC-PACK.json': pack({ uid }),
+    'INSTANCE.cfg': 'name=Other',
+    [`patches/${uid}.json`]: { uid, mainClass: 'example.Client' },
+  });
+  const bytes = readFileSync(ARCHIVE, 'latin1');
+  const sameNames = bytes.replaceAll(/MMC-PACK|INSTANCE/g, (name) => name.toLowerCase());
+  writeFileSync(ARCHIVE, sameNames, 'latin1');
+  const shown = (await preview())!;
+  expect([shown.name, shown.loader]).toEqual(['Shown', undefined]);
+  const { instanceId } = await importIt();
+  expect(installations.instances.getInstance(instanceId)).toMatchObject({
+    name: 'Shown',
+    gameType: 'vanilla',
+    versionId: '1.20.4',
+  });
+  await installations.ended(instanceId);
+});
+
 it.each([
   [
     'the instance in a nested folder',

@@ -23,7 +23,7 @@ import {
   MMC_PACK_FILE,
   MMC_SETTINGS_FILE,
   parseInstanceCfg,
-  readMmcInstance,
+  type MmcInstanceSettings,
 } from './mmc-folder.ts';
 import {
   analyzeMmcComponents,
@@ -42,11 +42,9 @@ export async function previewMmcZip(
   const entries = await listFiles(file);
   const prefix = findInstanceFolder(entries);
   if (prefix === undefined) return undefined;
-  const names = [prefix + MMC_PACK_FILE, prefix + MMC_SETTINGS_FILE];
-  const files = await readZipEntries(file, names, { maxBytes: MAX_DOCUMENT_BYTES });
-  const pack = readPack(files.get(prefix + MMC_PACK_FILE));
+  const { packText, settings } = await readDocuments(file, prefix);
+  const pack = readPack(packText);
   if (!pack) return undefined;
-  const settings = parseInstanceCfg(files.get(prefix + MMC_SETTINGS_FILE)?.toString() ?? '');
   const analysis = analyzeMmcComponents(pack);
   const { mcVersion, reason } = analysis;
   const loader = loaderOf(pack, analysis);
@@ -75,9 +73,11 @@ export function importMmcArchive(
     try {
       const prefix = findInstanceFolder(await listFiles(file));
       if (prefix === undefined) throw new Error('Not a valid MMC pack: missing instance.cfg');
+      const { packText, settings } = await readDocuments(file, prefix);
+      if (packText === undefined) throw new Error(`${MMC_PACK_FILE} is missing or is too large`);
+      const pack = parseMmcPack(packText);
       await extractZip(file, folder);
       const instanceDir = path.join(folder, prefix);
-      const { pack, settings } = await readMmcInstance(instanceDir);
       const { jvmArgs, memoryMax } = settings;
       return await importMmcInstance({
         pack,
@@ -111,9 +111,23 @@ function findInstanceFolder(entries: readonly ZipEntryInfo[]): string | undefine
   return folders.sort((a, b) => depth(a) - depth(b)).find((folder) => depth(folder) <= 1);
 }
 
-function readPack(bytes: Buffer | undefined): MmcPack | undefined {
+/**
+ * Reads the archive's own entries, not the unpacked files: of two entries with the same name, the
+ * last one would be left on the disk, while the player was shown the first one.
+ */
+async function readDocuments(
+  file: string,
+  prefix: string,
+): Promise<{ packText: string | undefined; settings: MmcInstanceSettings }> {
+  const names = [MMC_PACK_FILE, MMC_SETTINGS_FILE].map((name) => prefix + name);
+  const files = await readZipEntries(file, names, { maxBytes: MAX_DOCUMENT_BYTES });
+  const [packText, settings = ''] = names.map((name) => files.get(name)?.toString());
+  return { packText, settings: parseInstanceCfg(settings) };
+}
+
+function readPack(text: string | undefined): MmcPack | undefined {
   try {
-    return bytes && parseMmcPack(bytes.toString());
+    return text === undefined ? undefined : parseMmcPack(text);
   } catch {
     return undefined;
   }
