@@ -110,8 +110,8 @@ function copyFile(source: string, destination: string): void {
 
 /** Makes a link, or copies its target where no link can be made. */
 function makeLink(text: string, target: string, destination: string): void {
-  // Windows lets users make junctions, which lead to folders, but no other links. A target that is
-  // missing is most likely a folder, too, on a drive that is away.
+  // Windows lets users make junctions, which lead to folders, but no other links. A missing
+  // target is most likely a folder, too, on a drive that is away.
   if (process.platform !== 'win32' || (statSync(target, MAYBE)?.isDirectory() ?? true)) {
     try {
       symlinkSync(text, destination, 'junction');

@@ -18,7 +18,8 @@ export async function mergeFolder(source: string, target: string): Promise<strin
     const present = statSync(to, { throwIfNoEntry: false });
     if (present && present.isDirectory() !== entry.isDirectory()) left.push(from);
     else if (present?.isDirectory()) left.push(...(await mergeFolder(from, to)));
-    // `renameFile` never replaces a folder with worlds, even if its drive was away a moment ago.
+    // Unlike `renameReplacing`, `renameFile` fails if worlds are there after all: their drive may have
+    // been away for a moment.
     else await move(from, to, entry.isDirectory() ? renameFile : renameReplacing);
   }
   return left;

@@ -454,32 +454,43 @@ it('makes no instance of a profile of the Modrinth App whose files are away', as
   expect(installations.instances.getInstances()).toEqual(before);
 });
 
-it.each<[ImportSourceId, string, string, () => Promise<unknown>]>([
-  ['official', 'harbour', 'harbour', () => writeOfficialLauncher(root, installations.services)],
-  ['curseforge', 'Rails', 'Instances', () => writeCurseforgeApp(root)],
-  ['prism', 'Lanterns', 'games', () => writePrismLauncher(root)],
-  [
-    'modrinth',
-    'lanterns',
-    'profiles',
-    async () => writeModrinthApp(root, await gameFolder('World')).close(),
-  ],
-])(
-  'an import from "%s" fails if the drive goes away on the way',
-  async (source, id, drive, write) => {
+describe('an import whose drive is away fails, and brings no other worlds', () => {
+  const writeModrinth = async () => writeModrinthApp(root, await gameFolder('World')).close();
+  const writeOfficial = () => writeOfficialLauncher(root, installations.services);
+
+  async function importLost(source: ImportSourceId, id: string): Promise<void> {
+    const { run: runImport } = installations.api.instances.launcherImport;
+    const [result] = await runImport(source, root, [{ id, name: 'Lost' }]);
+    expect(result).toMatchObject({ success: false, code: 'ENOENT' });
+    expect(await filesOf('lost')).toEqual(['.copy-unfinished']);
+    await installations.ended('lost');
+  }
+
+  it.each<[ImportSourceId, string, string, () => Promise<void>]>([
+    ['official', 'harbour', 'harbour', writeOfficial],
+    ['curseforge', 'Rails', 'Instances', () => writeCurseforgeApp(root)],
+    ['modrinth', 'lanterns', 'profiles', writeModrinth],
+    ['prism', 'Lanterns', 'games', () => writePrismLauncher(root)],
+  ])('from "%s", when it goes away on the way', async (source, id, drive, write) => {
     await write();
-    const { onProgress, run: runImport } = installations.api.instances.launcherImport;
+    const { onProgress } = installations.api.instances.launcherImport;
     const unsubscribe = onProgress(({ phase }) => {
       if (phase === 'version') rmSync(path.join(root, drive), { recursive: true, force: true });
     });
-    const [result] = await runImport(source, root, [{ id, name: 'Lost' }]);
+    await importLost(source, id);
     unsubscribe();
-    expect(result).toMatchObject({ success: false, code: 'ENOENT' });
-    // The worlds of another folder don't take the place of the missing ones.
-    expect(await filesOf('lost')).toEqual(['.copy-unfinished']);
-    await installations.ended('lost');
-  },
-);
+  });
+
+  it.each<[ImportSourceId, string, string, () => Promise<void>]>([
+    ['official', 'harbour', 'harbour', writeOfficial],
+    ['prism', 'Lanterns', 'games/Lanterns/.minecraft', () => writePrismLauncher(root)],
+  ])('from "%s", when a link leads to it', async (source, id, folder, write) => {
+    await write();
+    rmSync(path.join(root, folder), { recursive: true });
+    symlinkSync(path.join(root, 'away'), path.join(root, folder), 'junction');
+    await importLost(source, id);
+  });
+});
 
 it('tells how much each profile would import from a folder that they share', async () => {
   writeFiles(root, { 'worlds/a': 'x'.repeat(500), 'mods/b': 'x'.repeat(30), 'versions/c': 'x' });
