@@ -33,3 +33,13 @@ test.each([
     expect(waited).toBeLessThan(1500);
   }
 });
+
+test('nobody waits for a file that the user may not read', () => {
+  let attempts = 0;
+  const read = (): never => {
+    attempts++;
+    throw Object.assign(new Error('Refused'), { code: 'EPERM', syscall: 'open' });
+  };
+  expect(() => retryWhileHeldSync(read, { system: 'win32', pause() {} })).toThrow('Refused');
+  expect(attempts).toBe(1);
+});

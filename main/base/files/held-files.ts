@@ -10,6 +10,8 @@ import { platformInfo, type PlatformName } from '../platform-info.ts';
  * open every new file for a moment.
  */
 const HELD = new Set(['EPERM', 'EACCES', 'EBUSY']);
+/** Calls that fail with "EBUSY" on a held file. Any other refusal of theirs is about rights. */
+const OPENING = new Set(['open', 'copyfile']);
 /** Removing a folder fails with this if a program adds files to it or holds deleted files open. */
 const STILL_FILLED = 'ENOTEMPTY';
 
@@ -73,10 +75,10 @@ export async function retryWhileHeld(
   return attempt();
 }
 
-export function retryWhileHeldSync(
-  attempt: () => void,
+export function retryWhileHeldSync<T>(
+  attempt: () => T,
   { system = platformInfo.platform, pause = pauseThread, waits = WAITS_MS }: Patience = {},
-): void {
+): T {
   for (const wait of waits) {
     try {
       return attempt();
@@ -85,12 +87,14 @@ export function retryWhileHeldSync(
       pause(wait);
     }
   }
-  attempt();
+  return attempt();
 }
 
 function isPassing(error: unknown, system: PlatformName): boolean {
+  const { code, syscall = '' } = error as NodeJS.ErrnoException;
+  if (code === STILL_FILLED) return true;
   // Outside Windows, a refusal is about rights, and trying again doesn't help.
-  return errorCode(error) === STILL_FILLED || (system === 'win32' && isHeld(error));
+  return system === 'win32' && (OPENING.has(syscall) ? code === 'EBUSY' : isHeld(error));
 }
 
 async function isFolderOfWindows(target: string): Promise<boolean> {

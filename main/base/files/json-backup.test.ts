@@ -3,6 +3,7 @@ import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { whileScannerIsBusy } from '../../../tests/held-files.ts';
 import { forgetFormerContent, readJsonWithBackup, writeJsonWithBackup } from './json-backup.ts';
 
 let folder: string;
@@ -61,6 +62,16 @@ test('forgetting former content removes it from the backup and from damaged copi
   writeFileSync(file, 'torn');
   expect(readJsonWithBackup(file, isRecord)?.data).toEqual({ n: 3 });
   if (process.platform !== 'win32') expect(statSync(`${file}.bak`).mode & 0o777).toBe(0o600);
+});
+
+test('a virus scanner neither brings former content back nor keeps it', () => {
+  writeJsonWithBackup(file, { n: 1 });
+  writeJsonWithBackup(file, { n: 2 });
+  const read = whileScannerIsBusy(() => readJsonWithBackup(file, isRecord));
+  expect(read).toEqual({ data: { n: 2 }, source: 'live' });
+  whileScannerIsBusy(() => forgetFormerContent(file));
+  const contents = [file, `${file}.bak`].map((name) => JSON.parse(readFileSync(name, 'utf8')));
+  expect(contents).toEqual([{ n: 2 }, { n: 2 }]);
 });
 
 test('reading gives undefined when neither the file nor its backup is usable', () => {

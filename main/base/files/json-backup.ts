@@ -3,7 +3,7 @@ import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 import { writeJsonAtomic } from './atomic.ts';
-import { removeFileSync } from './held-files.ts';
+import { removeFileSync, retryWhileHeldSync } from './held-files.ts';
 import { damagedPath, keepDamaged } from './keep-damaged.ts';
 
 const log = createLogger('Files');
@@ -47,9 +47,11 @@ export function readJsonWithBackup<T>(
 
 /** Deletes a file's damaged copies, and replaces its backup by a copy of the present content. */
 export function forgetFormerContent(file: string): void {
-  for (const name of [file, backupPath(file)]) removeFileSync(damagedPath(name));
-  removeFileSync(backupPath(file));
-  keepBackup(file, statSync(file).mode);
+  const backup = backupPath(file);
+  for (const former of [damagedPath(file), damagedPath(backup), backup]) {
+    retryWhileHeldSync(() => removeFileSync(former));
+  }
+  copyToBackup(file, statSync(file).mode);
 }
 
 export function isJsonObject(value: unknown): value is Record<string, unknown> {
@@ -63,8 +65,12 @@ function keepBackup(file: string, mode: number | undefined): void {
     log.warn(`Kept ${path.basename(file)}, which can't be read, as ${keepDamaged(file)}`);
     return;
   }
+  copyToBackup(file, mode);
+}
+
+function copyToBackup(file: string, mode: number | undefined): void {
   try {
-    copyFileSync(file, backupPath(file));
+    retryWhileHeldSync(() => copyFileSync(file, backupPath(file)));
     if (mode !== undefined) chmodSync(backupPath(file), mode);
   } catch (error) {
     // The new content matters more than the copy of the old one.
@@ -77,7 +83,7 @@ type JsonRead = { state: 'read'; value: unknown } | { state: 'missing' | 'unread
 function readJson(file: string): JsonRead {
   let text: string;
   try {
-    text = readFileSync(file, 'utf8');
+    text = retryWhileHeldSync(() => readFileSync(file, 'utf8'));
   } catch (error) {
     return { state: errorCode(error) === 'ENOENT' ? 'missing' : 'unreadable' };
   }

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ContentType } from '../../../bridge/records/content.ts';
+import { whileScannerIsBusy } from '../../../tests/held-files.ts';
 import { withInstanceLock } from '../../core/instance-lock.ts';
 import { provideInstances, type Instances } from '../../core/registry.ts';
 import {
@@ -39,6 +40,12 @@ test.each(['{"content": [', '[]', '{"content": [{"name": "no path"}]}'])(
     expect(readdirSync(folder)).toEqual(['a.json', 'a.json.damaged']);
   },
 );
+
+test('a manifest is read although a virus scanner holds it for a moment', () => {
+  saveContentManifest('a', { schemaVersion: 1, content: [], awayFromModpack: [] });
+  const manifest = whileScannerIsBusy(() => loadContentManifest('a'));
+  expect(manifest).toHaveProperty('awayFromModpack');
+});
 
 test('of several manifest entries for one file, the newest counts', () => {
   const entry = (filePath: string, name: string) => ({ filePath, name, fileHash: {} });

@@ -7,6 +7,7 @@ import type {
 import { uniqueBy } from '../../../bridge/unique-by.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
+import { retryWhileHeldSync } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { keepDamaged } from '../../base/files/keep-damaged.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
@@ -61,7 +62,7 @@ function isReadable(file: string): boolean {
 }
 
 function readManifest(file: string): ContentManifest {
-  const manifest: unknown = JSON.parse(readFileSync(file, 'utf8'));
+  const manifest: unknown = JSON.parse(retryWhileHeldSync(() => readFileSync(file, 'utf8')));
   if (!isContentManifest(manifest)) throw new Error('It holds no manifest');
   // When a file was replaced, earlier versions of the launcher left the old entry in the manifest.
   const newestFirst = uniqueBy(manifest.content.toReversed(), ({ filePath }) => pathKey(filePath));
