@@ -21,6 +21,7 @@ import type {
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
+import { whileFilesAreHeld } from '../../../tests/held-files.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { hashesOf } from '../../../tests/other-launchers.ts';
 import { hashOf, zip, type Entries } from '../../../tests/services/archives.ts';
@@ -1117,6 +1118,59 @@ describe('a pack from a file', () => {
     saveContentManifest(id, manifest);
     expect(await updateTo(id, await packOf(true))).toMatchObject({ success: true });
     expect(readdirSync(mods)).toEqual(['a.jar', 'b.jar.disabled', 'own-b.jar.disabled', 'own.jar']);
+  });
+
+  it('still knows as its own what another program held during its update', async () => {
+    const packOf = async (number: string) =>
+      mrpack(
+        { files: [await entryOf(`fetched-${number}.jar`, 'lanterns everywhere', number)] },
+        {
+          [`overrides/mods/own-${number}.jar`]: number,
+          [`overrides/resourcepacks/Look ${number}.zip`]: number,
+        },
+      );
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await packOf('1.4.2'),
+    });
+    await installations.ended(id);
+    const own = inInstance(id, 'mods/own-1.4.2.jar');
+    renameSync(own, `${own}.disabled`);
+    const options = 'resourcePacks:["file/Look 1.4.2.zip"]';
+    writeFileSync(inInstance(id, 'options.txt'), options);
+    await getContentManager().reconcileInstalling(id);
+    const next = await packOf('2.0.0');
+    const updating = () => updateTo(id, next);
+    expect(await whileFilesAreHeld(updating, /1\.4\.2/)).toMatchObject({ success: true });
+    const mods = inInstance(id, 'mods');
+    expect(readdirSync(mods)).toHaveLength(4);
+    const { manifest } = await getContentManager().reconcileInstalling(id);
+    for (const files of [itemsOf(id), manifest.modpackLink!.overrideFiles]) {
+      expect(files).toEqual([...new Set(files)]);
+    }
+    // A repair installs the same version again.
+    expect(await updating()).toMatchObject({ success: true });
+    expect(readdirSync(mods)).toEqual(['fetched-2.0.0.jar', 'own-2.0.0.jar.disabled']);
+    expect(readFileSync(inInstance(id, 'options.txt'), 'utf8')).toBe(
+      options.replace('1.4.2', '2.0.0'),
+    );
+  });
+
+  it('has a mod off that its author has switched off, although it was held at first', async () => {
+    services.maven.get('/a.jar', 'a');
+    const packOf = (name: string) => {
+      const downloads = [`${services.maven.url}/a.jar`];
+      return mrpack({
+        files: [{ path: `mods/${name}`, hashes: { sha1: hashOf('a') }, downloads }],
+      });
+    };
+    const filePath = await packOf('a.jar');
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    const next = await packOf('a.jar.disabled');
+    const updating = () => updateTo(id, next);
+    expect(await whileFilesAreHeld(updating, /a\.jar$/)).toMatchObject({ success: false });
+    expect(await updating()).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'mods'))).toEqual(['a.jar.disabled']);
   });
 
   it('is repaired without a file that CurseForge has lost, if the instance has it or another version', async () => {

@@ -24,7 +24,7 @@ import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts';
-import { removeOldFiles } from './old-files.ts';
+import { removeOldFiles, type HeldFiles } from './old-files.ts';
 import { isReplaced } from './pack-downloads.ts';
 import { unpackOverrides, type Override } from './pack-overrides.ts';
 import { PackedInstance } from './packed-instance.ts';
@@ -96,7 +96,10 @@ export function placePack(
     for (const place of places) {
       if (!existsSync(path.join(prepared.folder, place))) await switchTo(place, instance);
     }
-    await removeOldFiles(instance, [...places, ...overrides.map(({ place }) => place)]);
+    const held = await removeOldFiles(instance, [
+      ...places,
+      ...overrides.map(({ place }) => place),
+    ]);
     const left = await mergeFolder(prepared.folder, instanceDir);
     if (left.length > 0)
       log.warn('What the instance has stands in the way of files or folders:', left);
@@ -107,16 +110,17 @@ export function placePack(
     const players = instance.playersItems
       .filter(({ filePath }) => !taken.has(pathKey(filePath)))
       .map((item) => ({ ...item, origin: 'user' as const }));
+    const overrideFiles = [...overrides.map(({ filePath }) => filePath), ...held.overrides];
     saveContentManifest(instanceId, {
       schemaVersion: 1,
-      content: [...content, ...players],
+      content: [...content, ...held.items, ...players],
       modpackLink: linkTo(prepared, request, {
         now,
-        overrideFiles: overrides.map(({ filePath }) => filePath),
+        overrideFiles: [...new Set(overrideFiles)],
         before: manifest.modpackLink,
       }),
     });
-    await keepInUse(instanceDir, findReplacements(instance, [...content, ...overrides]));
+    await keepInUse(instanceDir, findReplacements(instance, [...content, ...overrides], held));
     getInstanceManager().updateInstance(instanceId, { unfinishedImport: undefined });
     onProgress(phaseProgress('building_manifest', 'Manifest built', { percentage: 100 }));
   });
@@ -163,7 +167,9 @@ function whilePlacing(
     content: manifest.content.map((item) => {
       const isPlayersChoice = item.enabled !== item.packEnabled;
       const packEnabled = next.get(contentKey(item.filePath));
-      return isPlayersChoice || packEnabled === undefined ? item : { ...item, packEnabled };
+      if (isPlayersChoice || packEnabled === undefined) return item;
+      // The file is renamed later. Until then, its present state would seem to be the player's choice.
+      return { ...item, enabled: packEnabled, packEnabled };
     }),
     awayFromModpack: [...awayFromModpack, ...content],
     ...(modpackLink && { modpackLink: { ...modpackLink, overrideFiles } }),
@@ -181,16 +187,19 @@ async function switchTo(place: string, instance: PackedInstance): Promise<void> 
 
 type PlacedFile = Pick<ContentItem, 'filePath'> & Partial<ProjectRef>;
 
-/** What the new version has in place of resource packs and shaders that are gone. */
+/** What the new version has in place of resource packs and shaders that are gone, or only `held`. */
 function findReplacements(
   { folder, packItems, oldOverrides }: PackedInstance,
   files: readonly PlacedFile[],
+  held: HeldFiles,
 ): [before: string, after: string][] {
   const placed: PlacedFile[] = [...packItems, ...oldOverrides.map((filePath) => ({ filePath }))];
   const old = placed.filter(isUsedByName);
   const known = new Set(old.map(({ filePath }) => contentKey(filePath)));
   const added = files.filter((file) => isUsedByName(file) && !known.has(contentKey(file.filePath)));
+  const outdated = new Set([...held.items.map(({ filePath }) => filePath), ...held.overrides]);
   const isThere = ({ filePath }: PlacedFile): boolean =>
+    !outdated.has(filePath) &&
     [true, false].some((isOn) => existsSync(path.join(folder, pathWhen(isOn, filePath))));
   return old.flatMap((file) => {
     const { filePath, source, projectId } = file;
