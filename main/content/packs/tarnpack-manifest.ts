@@ -68,8 +68,8 @@ export interface TarnpackFile {
 }
 
 /**
- * Types of files that may be downloaded for a pack. Worlds must be in its archive: players change
- * theirs, so no platform has them.
+ * Types of files that may be downloaded for a pack. Worlds must be in its archive: CurseForge offers
+ * worlds, but none that the player has built or changed.
  */
 const CONTENT_TYPES: readonly unknown[] = ['mod', 'resourcepack', 'shader', 'datapack'];
 

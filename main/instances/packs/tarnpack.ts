@@ -43,9 +43,9 @@ export async function openTarnpack(file: string): Promise<Modpack> {
 
 /**
  * Keeps the pack's `projectId` for a file only if the platform has a file with the same SHA-1 in
- * that project, since the pack may be wrong. Then only the platform's hashes count: the pack's
- * SHA-512 may be that of another file. The platform's address is tried last, in case the pack's own
- * addresses no longer work.
+ * that project, since the pack may be wrong. Such a file gets the platform's hashes: the pack's
+ * SHA-512 may be that of another file. All other files keep the pack's hashes. The platform's address
+ * is tried last, in case the pack's own addresses no longer work.
  */
 function toPackFile(file: TarnpackFile, version: ProjectVersion | undefined): PackFile {
   const { contentType, source, projectId, versionId, hashes, size, downloads = [] } = file;
