@@ -490,6 +490,15 @@ describe('an import whose drive is away fails, and brings no other worlds', () =
     symlinkSync(path.join(root, 'away'), path.join(root, folder), 'junction');
     await importLost(source, id);
   });
+
+  it('from "official", when it went away after the profiles were listed', async () => {
+    await writeOfficial();
+    await list('official');
+    rmSync(path.join(root, 'harbour'), { recursive: true });
+    // When the player tries again, they are listed anew.
+    await list('official');
+    await importLost('official', 'harbour');
+  });
 });
 
 it('tells how much each profile would import from a folder that they share', async () => {

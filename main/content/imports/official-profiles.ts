@@ -115,15 +115,19 @@ export function iconOf({ icon }: OfficialProfile): string | undefined {
   return picture && toDataUrl(sniffImageMimeType(picture.bytes), picture.bytes);
 }
 
+/** Profiles' own game folders that have been seen. If one is missing later, its drive is away. */
+const seenFolders = new Set<string>();
+
 /**
- * The profile's own game folder; null when the profile plays in the launcher's folder. A link to a
- * drive that is away counts as a folder. Fails if the disk gives no answer.
+ * The profile's own game folder; null when the profile plays in the launcher's folder, or its own was
+ * never made. A link to a drive that is away counts as a folder. Fails if the disk gives no answer.
  */
 export function resolveProfileGameDir(root: string, gameDir: unknown): string | null {
   if (typeof gameDir !== 'string' || gameDir === '') return null;
   const folder = path.resolve(root, gameDir);
   if (isSamePath(folder, path.resolve(root))) return null;
-  return lstatSync(folder, { throwIfNoEntry: false }) ? folder : null;
+  if (lstatSync(folder, { throwIfNoEntry: false })) seenFolders.add(folder);
+  return seenFolders.has(folder) ? folder : null;
 }
 
 export async function classifyProfileVersion(
