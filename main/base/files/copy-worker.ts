@@ -112,7 +112,7 @@ function copyFile(source: string, destination: string): void {
 function makeLink(text: string, target: string, destination: string): void {
   // Windows lets users make junctions, which lead to folders, but no other links. A missing
   // target is most likely a folder, too, on a drive that is away.
-  if (process.platform !== 'win32' || (statSync(target, MAYBE)?.isDirectory() ?? true)) {
+  if (process.platform !== 'win32' || !statSync(target, MAYBE)?.isFile()) {
     try {
       symlinkSync(text, destination, 'junction');
       countOne();
