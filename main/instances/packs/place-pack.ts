@@ -187,7 +187,7 @@ async function switchTo(place: string, instance: PackedInstance): Promise<void> 
 
 type PlacedFile = Pick<ContentItem, 'filePath'> & Partial<ProjectRef>;
 
-/** What the new version has in place of resource packs and shaders that are gone, or only `held`. */
+/** What the new version has in place of resource packs and shaders that are deleted or in `held`. */
 function findReplacements(
   { folder, packItems, oldOverrides }: PackedInstance,
   files: readonly PlacedFile[],
