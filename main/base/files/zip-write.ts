@@ -2,6 +2,7 @@ import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { deflateRaw, deflateRawSync, type ZlibOptions } from 'node:zlib';
+import { flushOpenFile } from './flush.ts';
 import { replaceFile } from './replace-file.ts';
 import { toForwardSlashes } from './safe-paths.ts';
 import { ZipWriter, type PackedBytes, type PackedEntry } from './zip-writer.ts';
@@ -19,7 +20,7 @@ const AT_ONCE_BYTES = 4 * 1024 * 1024;
 /** Fewer bytes are packed in this thread: handing them to another would take longer. */
 const PACK_HERE_BYTES = 16 * 1024;
 
-/** Writes a new archive. The destination changes only when the archive is complete. */
+/** Writes a new archive. The destination changes only when the archive is safe on its disk. */
 export async function writeZip(
   entries: readonly ZipWriteEntry[],
   destination: string,
@@ -40,6 +41,7 @@ export async function writeZip(
       await writer.add(await packing.shift()!);
     }
     await writer.end();
+    await flushOpenFile(file);
   });
 }
 

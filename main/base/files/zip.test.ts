@@ -4,6 +4,7 @@ import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import { ZipFile } from 'yazl';
+import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { listFilesRecursive } from './walk.ts';
 import { extractZip } from './zip-extract.ts';
 import { listZipEntries, readAllZipEntries, readZipEntries, readZipEntry } from './zip-read.ts';
@@ -98,6 +99,13 @@ test('a failed write leaves neither an archive nor a part of one', async () => {
   ];
   await expect(writeZip(entries, file)).rejects.toThrow('ENOENT');
   expect(await readdir(folder)).toEqual([]);
+});
+
+test('an archive that its drive may lose doesn’t take the place of a good one', async () => {
+  await write({ 'a.txt': 'good' });
+  const failure = await whenFlushFails('EIO', () => write({ 'a.txt': 'lost' }));
+  expect(failure).toHaveProperty('code', 'EIO');
+  expect((await readZipEntry(file, 'a.txt'))?.toString()).toBe('good');
 });
 
 test.each(['file', 'memory'])(
