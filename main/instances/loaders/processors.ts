@@ -67,8 +67,8 @@ export async function runProcessorsFor(
   report('Running processors...', { filesTotal });
   await redoStep(markFile, await findMade(findPlayedVersions()), async () => {
     // Processors may overwrite files that instances already use, so they get copies of these files.
-    // `findMade` must run after `redoStep` has put this step's own old files aside: it leaves out
-    // missing files, which can't be copied.
+    // They are looked up only now that `redoStep` has put this step's own old files aside: what is
+    // missing can't be copied.
     const instances = getInstanceManager().getInstances();
     const shared = await findMade(instances.map(({ versionId }) => versionId));
     await using copies = new SharedFileCopies(shared, `${markFile}-copies`);
