@@ -25,7 +25,7 @@ export async function extractZipEntry(
   const present = await readFile(file).catch(() => undefined);
   if (present?.equals(bytes)) return;
   await mkdir(path.dirname(file), { recursive: true });
-  await replaceFile(file, (temporary) => writeFile(temporary, bytes));
+  await replaceFile(file, (temporary) => writeFile(temporary, bytes, { flush: true }));
 }
 
 /**

@@ -31,6 +31,8 @@ export interface ExpectedFile {
   idleTimeoutMs: number;
   /** Permissions; the system's default when absent. */
   fileMode?: number | undefined;
+  /** If true, a power cut may empty the file: it gets its name while it is in memory alone. */
+  mayBeLost?: boolean;
 }
 
 /** Receives how many bytes of the file have arrived so far, and how many the server promises. */
@@ -119,7 +121,7 @@ export async function fetchFile(
 async function receive(
   { body, headers }: NetResponse,
   temporary: string,
-  { size, maxBytes, expectedHash, hashAlgorithm, isArchive, fileMode }: ExpectedFile,
+  { size, maxBytes, expectedHash, hashAlgorithm, isArchive, fileMode, mayBeLost }: ExpectedFile,
   { offset, onBytes }: { offset: number; onBytes: ByteCallback },
 ): Promise<void> {
   if (!body) throw new FetchError('offline', 'No response body');
@@ -132,6 +134,7 @@ async function receive(
     await saveBody(body, temporary, {
       flags: offset > 0 ? 'a' : 'w',
       mode: fileMode,
+      mayBeLost,
       onChunk: (chunk) => {
         bytes += chunk.length;
         if (bytes > maxBytes) throw tooLong(maxBytes);

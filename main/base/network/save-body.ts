@@ -1,16 +1,23 @@
-import { mkdir, open, type FileHandle } from 'node:fs/promises';
+import { mkdir, open, rm, type FileHandle } from 'node:fs/promises';
 import path from 'node:path';
 import type { Readable } from 'node:stream';
 import { errorCode } from '../errors.ts';
+import { flushOpenFile } from '../files/flush.ts';
+import { createLimiter } from '../limiter.ts';
 
 /** Most files of the game are smaller, and reach the disk with one write. */
 const GATHER_BYTES = 512 * 1024;
+
+/** Node.js has four threads for files and names of servers. Slow drives may not block them all. */
+const flushing = createLimiter(2);
 
 export interface SaveOptions {
   /** Whether to append to the file or to start it anew. */
   flags: 'a' | 'w';
   /** Permissions of a new file. */
   mode: number | undefined;
+  /** Whether the file may still be in memory alone afterwards. */
+  mayBeLost?: boolean | undefined;
   onChunk: (chunk: Buffer) => void;
 }
 
@@ -21,7 +28,7 @@ export interface SaveOptions {
 export async function saveBody(
   body: Readable,
   target: string,
-  { flags, mode, onChunk }: SaveOptions,
+  { flags, mode, mayBeLost, onChunk }: SaveOptions,
 ): Promise<void> {
   let file: FileHandle | undefined;
   let gathered: Buffer[] = [];
@@ -36,18 +43,29 @@ export async function saveBody(
     if (bytesWritten < length) await file.writeFile(Buffer.concat(pieces).subarray(bytesWritten));
   };
   try {
-    for await (const chunk of body as AsyncIterable<Buffer>) {
-      onChunk(chunk);
-      gathered.push(chunk);
-      bytes += chunk.length;
-      if (bytes >= GATHER_BYTES) await write();
-    }
-  } finally {
     try {
-      await write();
+      for await (const chunk of body as AsyncIterable<Buffer>) {
+        onChunk(chunk);
+        gathered.push(chunk);
+        bytes += chunk.length;
+        if (bytes >= GATHER_BYTES) await write();
+      }
     } finally {
-      await file?.close();
+      await write();
     }
+    if (!mayBeLost) await flushSaved(file!, target);
+  } finally {
+    await file?.close();
+  }
+}
+
+/** Deletes the file if the drive has lost a part: memory would still show a later attempt the whole. */
+async function flushSaved(file: FileHandle, target: string): Promise<void> {
+  try {
+    await flushing(() => flushOpenFile(file));
+  } catch (error) {
+    await rm(target, { force: true });
+    throw error;
   }
 }
 

@@ -23,6 +23,7 @@ import {
   test,
   vi,
 } from 'vitest';
+import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { logged } from '../../../tests/logged.ts';
 import { until } from '../../../tests/until.ts';
 import { hashOf, jar } from '../../../tests/services/archives.ts';
@@ -134,6 +135,17 @@ describe('a file', () => {
       error: { code: expect.any(String) },
       failedFiles: [{ reason: 'other', raw: expect.stringContaining(folderOfPack) }],
     });
+  });
+
+  test('gets its name when it is safe from a power cut, unless it is one of thousands', async () => {
+    const place = (type: string) => path.join(folder, type);
+    for (const type of ['library', 'asset'] as const) {
+      const task = new DownloadTask(`${service.url}/file`, place(type), CONTENT.length, type, SHA1);
+      await whenFlushFails('EIO', () => run([task]));
+      expect(readFileSync(place(type), 'utf8')).toBe(CONTENT);
+    }
+    // The library came twice: the first one could have been lost.
+    expect(service.requests).toHaveLength(3);
   });
 
   test('that falls silent is asked for again', async () => {

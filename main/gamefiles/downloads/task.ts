@@ -65,6 +65,11 @@ export class DownloadTask implements ExpectedFile {
     return this.expectedHash !== undefined;
   }
 
+  /** Flushing thousands of assets would take long, and Java's files are checked at each launch. */
+  get mayBeLost(): boolean {
+    return this.type === 'asset' || this.type === 'java';
+  }
+
   get mirrored(): boolean {
     return this.fallbackUrls.length > 0;
   }

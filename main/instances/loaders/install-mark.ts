@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs';
 import { readFile, rename, rm } from 'node:fs/promises';
 import { writeJsonAtomic } from '../../base/files/atomic.ts';
+import { flushFile } from '../../base/files/flush.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
@@ -45,7 +46,13 @@ export async function readMade(markFile: string): Promise<string[] | undefined> 
   }
 }
 
-export function markStepDone(markFile: string, made: string[], details: object): void {
+export async function markStepDone(
+  markFile: string,
+  made: string[],
+  details: object,
+): Promise<void> {
+  // After a power cut, the mark must not stand for files that were in memory alone.
+  for (const file of made) await flushFile(safeJoinInside(LIBRARIES_DIR, file));
   const mark: InstallMark = { ranAt: new Date().toISOString(), ...details, made };
   writeJsonAtomic(markFile, mark);
 }

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'no
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, test } from 'vitest';
+import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { jar, type Entries } from '../../../tests/services/archives.ts';
 import { parseLoaderInstaller } from './installer-jar.ts';
 import { injectServerMappings } from './server-mappings.ts';
@@ -70,6 +71,12 @@ test('a library that the installer carries is not asked of a repository', async 
     { name: 'c:d:2' },
     { name: 'e:f:3', includeInClasspath: false },
   ]);
+});
+
+test('a library that the drive may lose doesn’t count as unpacked', async () => {
+  const parsing = () => parse({ [profile]: old('a:b:1'), 'forge.jar': 'carried' });
+  expect(await whenFlushFails('EIO', parsing)).toHaveProperty('code', 'EIO');
+  expect(existsSync(path.join(folder, 'libraries/a/b/1/b-1.jar'))).toBe(false);
 });
 
 test('the server’s mappings come along only for an installer that reads them', () => {

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
+import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { jar, zip } from '../../../tests/services/archives.ts';
 import { optifineInstaller } from '../../../tests/services/optifine.ts';
@@ -65,8 +66,8 @@ test('while a library is made again, another build that shares it is complete an
   const [mark, other] = ['one', 'other'].map((name) => path.join(DATA_DIR, name));
   const file = path.join(LIBRARIES_DIR, 'shared');
   mkdirSync(LIBRARIES_DIR, { recursive: true });
-  for (const each of [mark!, other!]) markStepDone(each, ['shared'], {});
   writeFileSync(file, 'damaged');
+  for (const each of [mark!, other!]) await markStepDone(each, ['shared'], {});
   let isCheckDue = false;
   getGames().invalidateVerificationCache = () => void (isCheckDue = true);
   let launch: Promise<unknown> | undefined;
@@ -78,6 +79,14 @@ test('while a library is made again, another build that shares it is complete an
   });
   expect(await launch).toEqual([true, 'sound']);
   expect(await isStepDone(other!)).toBe(true);
+});
+
+test('a step isn’t done as long as a power cut could empty what it made', async () => {
+  const mark = path.join(DATA_DIR, 'unsafe');
+  mkdirSync(LIBRARIES_DIR, { recursive: true });
+  writeFileSync(path.join(LIBRARIES_DIR, 'made'), 'by a processor');
+  await whenFlushFails('EIO', () => markStepDone(mark, ['made'], {}));
+  expect(await isStepDone(mark)).toBe(false);
 });
 
 /** A shell script plays the part of Java. */

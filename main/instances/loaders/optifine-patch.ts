@@ -65,7 +65,7 @@ export async function patchOptifine(
     });
   });
   const wrapper = await unpackLaunchwrapper(info, installerJarPath);
-  markStepDone(markFile, [library, ...wrapper], { version: info.optifineVersion });
+  await markStepDone(markFile, [library, ...wrapper], { version: info.optifineVersion });
   getGames().invalidateVerificationCache(versionId);
   onProgress(phaseProgress('running_processors', 'OptiFine installed', done));
 }

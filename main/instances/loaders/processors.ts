@@ -80,7 +80,7 @@ export async function runProcessorsFor(
       await runProcessor(i, { ...processor, args: await copies.replaceIn(args) }, java, run);
       usedArgs.push(...args);
     }
-    markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
+    await markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
   });
   report('Processors complete', { percentage: 100, filesCompleted: filesTotal, filesTotal });
 }
