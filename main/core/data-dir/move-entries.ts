@@ -69,8 +69,8 @@ export async function takeArrivals(target: string): Promise<void> {
  * That is hidden first, so that nobody who opens the source after a power cut finds half a library.
  */
 export async function leaveSource(move: LinkMove): Promise<void> {
-  const { source, target, isMoved } = move;
-  await mendLinks(target, move);
+  const { source, isMoved } = move;
+  await mendLinks(move);
   if (!(await isThere(source))) return;
   for (const name of inOrderOfArrival((await readdir(source)).filter(isMoved)).toReversed()) {
     const place = path.join(source, name);
