@@ -93,15 +93,15 @@ export async function changeDataDir(
 
 /** Writes to the launcher's own drive, and frees space there first if it is full. */
 export async function writeWithRoom(
-  write: () => void,
+  write: () => void | Promise<void>,
   { makeRoom }: Pick<DataDirChange, 'makeRoom'>,
 ): Promise<void> {
   try {
-    write();
+    await write();
   } catch (error) {
     if (!isDiskFull(error)) throw error;
     await makeRoom();
-    write();
+    await write();
   }
 }
 

@@ -291,20 +291,38 @@ describe('the start', () => {
     expect(list(old)).toEqual(['note.txt']);
   });
 
-  test('clears the old folder only while the drive with the copies is there', async () => {
+  test.each([
+    ['leaves an empty folder', (target: string) => mkdirSync(target)],
+    ['gives no answer', (target: string) => writeFileSync(target, '')],
+  ])('keeps the old folder while the drive with the copies %s', async (_, lose) => {
     const target = path.join(home, 'new');
     cpSync(old, `${target}-unplugged`, { recursive: true });
-    mkdirSync(target);
+    lose(target);
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
     const startup = startWith(target);
     const running = startup.run();
     // The old folder may be half cleared already, so the player isn't asked whether to keep it.
     await hasError(startup, { kind: 'unavailable', path: target, reason: expect.any(String) });
     expect(list(old)).toEqual(['instances', 'instances.json', 'note.txt']);
-    rmdirSync(target);
+    rmSync(target, { recursive: true });
     renameSync(`${target}-unplugged`, target);
     startup.recover('retry');
     await running;
+    expect(list(old)).toEqual(['note.txt']);
+  });
+
+  test('clears the old folder at the next start if it can’t be read now', async () => {
+    const target = path.join(home, 'new');
+    cpSync(old, target, { recursive: true });
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
+    renameSync(old, `${old}-hidden`);
+    writeFileSync(old, 'in the way');
+    const startup = startWith(target);
+    await startup.run();
+    expect(startup.status.phase).toBe('complete');
+    rmSync(old);
+    renameSync(`${old}-hidden`, old);
+    await startWith(target).run();
     expect(list(old)).toEqual(['note.txt']);
   });
 

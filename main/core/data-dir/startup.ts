@@ -114,9 +114,13 @@ export class DataDirStartup {
   }
 
   async #resumeMove(): Promise<void> {
-    const { bootFile, dataDir, isAnyGameRunning, relaunch } = this.#options;
+    const { bootFile, dataDir, defaultDataDir, isAnyGameRunning, relaunch } = this.#options;
     const { prevDataDir: source, hasArrived } = readBootConfig(bootFile);
     if (!source || source === dataDir) return;
+    // Once all has arrived, the source may be half cleared: the player can't go back there.
+    const [kind, fallback] = hasArrived
+      ? (['unavailable', defaultDataDir] as const)
+      : (['move-failed', source] as const);
     for (;;) {
       try {
         if (hasArrived) return await takeArrivals(dataDir);
@@ -126,8 +130,8 @@ export class DataDirStartup {
         break;
       } catch (error) {
         log.error('Data directory move failed:', error);
-        const trouble = { kind: 'move-failed', path: dataDir } as const;
-        if ((await this.#askUser(trouble, error, source)) === 'fallback') break;
+        const answer = await this.#askUser({ kind, path: dataDir }, error, fallback);
+        if (answer === 'fallback') break;
       }
     }
     relaunch();
@@ -170,30 +174,31 @@ export class DataDirStartup {
     const { prevDataDir, hasArrived = false, isMarked = false } = readBootConfig(bootFile);
     const isDefault = dataDir === defaultDataDir;
     if (!isDefault) await this.#untilAvailable({ isKnown: isMarked || hasArrived });
-    if (prevDataDir && hasArrived) await this.#clear(prevDataDir);
-    else if (isDefault || (isMarked && hasBootBackup(bootFile))) return;
+    const former = hasArrived ? prevDataDir : undefined;
+    if (!former && (isDefault || (isMarked && hasBootBackup(bootFile)))) return;
     try {
+      if (former) await this.#clear(former);
       this.#recordFolder(dataDir);
     } catch (error) {
       log.warn('The next start has to settle the data folder again:', errorMessage(error));
     }
   }
 
-  /** Clears the former folder. What can't be deleted stays there, and the move is complete all the same. */
+  /** Clears the former folder. What can't be deleted stays there. */
   async #clear(source: string): Promise<void> {
     const { bootFile, dataDir } = this.#options;
     this.#setStatus({ phase: 'running', percent: 100 });
     try {
       // A power cut must not bring back the record of before, by which all is still in the source.
-      await flushNames(path.dirname(bootFile));
+      await writeWithRoom(() => flushNames(path.dirname(bootFile)), this.#options);
       await withEveryInstance(() =>
         leaveSource({ source, target: dataDir, isMoved: isDataDirEntry }),
       );
-    } catch (error) {
-      log.warn(`Failed to clear ${source}:`, errorMessage(error));
+      log.info('Data directory move complete');
+    } finally {
+      // The player can go on: all data is in its place.
+      this.#setStatus({ phase: 'complete', percent: 100 });
     }
-    log.info('Data directory move complete');
-    this.#setStatus({ phase: 'complete', percent: 100 });
   }
 
   /**
