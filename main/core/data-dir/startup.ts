@@ -117,7 +117,7 @@ export class DataDirStartup {
     const { bootFile, dataDir, defaultDataDir, isAnyGameRunning, relaunch } = this.#options;
     const { prevDataDir: source, hasArrived } = readBootConfig(bootFile);
     if (!source || source === dataDir) return;
-    // Once all has arrived, the source may be half cleared: the player can't go back there.
+    // Once all has arrived, the source may be half cleared: it is no longer offered as a whole library.
     const [kind, fallback] = hasArrived
       ? (['unavailable', defaultDataDir] as const)
       : (['move-failed', source] as const);
