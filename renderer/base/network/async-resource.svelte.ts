@@ -32,26 +32,6 @@ export interface AsyncResourceOptions<Data> {
 
 export type ErrorKind = 'fatal' | 'retryable';
 
-/** Remote data that is kept for a while. Its fields are reactive, and no failure is thrown. */
-export interface AsyncResource<Data> {
-  /** The last data that was loaded. A failure doesn't clear it. */
-  readonly data: Data | null;
-  readonly isLoading: boolean;
-  readonly error: string | null;
-  readonly errorKind: ErrorKind | null;
-  /** False if a request failed because this build has no address to load the data from. */
-  readonly hasService: boolean;
-  /** Milliseconds since 1970. */
-  readonly lastFetched: number | null;
-  /** Does nothing during a request. With `force`, also replaces data that is still fresh. */
-  load(options?: { force: boolean }): Promise<void>;
-  /** Starts over at once, also in the middle of a request. */
-  retryNow(): void;
-  reset(): void;
-  /** Puts data in as if it had been fetched; null clears it. */
-  setData(data: Data | null): void;
-}
-
 /** Trying again doesn't help if the request was refused, or if there were too many requests. */
 function classifyErrorKind(error: string): ErrorKind {
   return /^(http-4xx|rate-limited)[:\s]/i.test(error) ? 'fatal' : 'retryable';
@@ -60,10 +40,11 @@ function classifyErrorKind(error: string): ErrorKind {
 export function createAsyncResource<Data>(
   options: AsyncResourceOptions<Data>,
 ): AsyncResource<Data> {
-  return new Resource(options);
+  return new AsyncResource(options);
 }
 
-class Resource<Data> implements AsyncResource<Data> {
+/** Remote data that is kept for a while. Its fields are reactive, and no failure is thrown. */
+export class AsyncResource<Data> {
   #options: Required<AsyncResourceOptions<Data>>;
   #data = $state.raw<Data | null>(null);
   #isLoading = $state(false);
@@ -83,6 +64,7 @@ class Resource<Data> implements AsyncResource<Data> {
     }
   }
 
+  /** The last data that was loaded. A failure doesn't clear it. */
   get data(): Data | null {
     return this.#data;
   }
@@ -99,19 +81,23 @@ class Resource<Data> implements AsyncResource<Data> {
     return this.#error === null ? null : classifyErrorKind(this.#error);
   }
 
+  /** False if a request failed because this build has no address to load the data from. */
   get hasService(): boolean {
     return this.#hasService;
   }
 
+  /** Milliseconds since 1970. */
   get lastFetched(): number | null {
     return this.#lastFetched;
   }
 
+  /** Does nothing during a request. With `force`, also replaces data that is still fresh. */
   load({ force } = { force: false }): Promise<void> {
     // Without `untrack`, an effect that calls `load` would run again after each failure.
     return untrack(() => this.#load(force));
   }
 
+  /** Starts over at once, also in the middle of a request. */
   retryNow(): void {
     untrack(() => {
       this.#cancel();
@@ -126,6 +112,7 @@ class Resource<Data> implements AsyncResource<Data> {
     this.#lastFetched = null;
   }
 
+  /** Puts data in as if it had been fetched; null clears it. */
   setData(data: Data | null): void {
     this.#data = data;
     if (data === null) return;
