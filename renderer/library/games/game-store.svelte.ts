@@ -1,4 +1,5 @@
 import { SvelteMap, SvelteSet } from 'svelte/reactivity';
+import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import { errorMessage } from '../../../bridge/error-message.ts';
 import { appendLogLines } from '../../../bridge/game-log.ts';
 import { isFresh } from '../../../bridge/is-fresh.ts';
@@ -192,6 +193,14 @@ export class GameStore {
       failureTitle: m.instance_repair_failed_title,
       unknownFailure: m.instance_repair_unknown_error,
     });
+  }
+
+  /** What "Install" does: repairs the player's own instances, which also restores their content. */
+  async installOrRepair(instance: InstanceRecord): Promise<boolean> {
+    const { id, name } = instance;
+    return isDefaultInstance(instance)
+      ? this.installInstance(id, name)
+      : this.repairInstance(id, name);
   }
 
   /** Returns why no installation can begin in the instance now, in words for the player. */
