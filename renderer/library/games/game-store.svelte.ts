@@ -16,13 +16,11 @@ import type {
 } from '../../../bridge/records/game.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
-import type { RemovedMod } from '../../../bridge/records/security.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { showAlert, type AlertOptions } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { networkStatusStore } from '../../base/network/network-status-store.svelte.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
 import { crashDialogStore } from '../crashes/crash-dialog-store.svelte.ts';
@@ -32,6 +30,7 @@ import { gameVersionOf, instancesStore } from '../instances/instances-store.svel
 import { CrashAnnouncer } from './crash-announcer.ts';
 import { isActiveState } from './game-states.ts';
 import { launchErrorMessage } from './launch-error-texts.ts';
+import { tellOfRemovedMods } from './tell-of-removed-mods.ts';
 
 const INSTALL_STATUS_TTL_MS = 30_000;
 
@@ -126,7 +125,7 @@ export class GameStore {
       api.game.onStateChange((change) => this.#followState(change)),
       api.game.onOutput((output) => this.#followOutput(output)),
       api.game.onCrashDetected((report) => this.#crashes.reportFound(report)),
-      api.game.onModsRemoved(() => void this.#tellOfRemovedMods()),
+      api.game.onModsRemoved(() => void tellOfRemovedMods()),
       api.game.onFailedStart(() => void this.#takeFailedStarts()),
       authStore.onChange(() => void this.#takeFailedStarts()),
       api.instances.onStateChange(({ instances }) => this.#forgetDeleted(instances)),
@@ -506,24 +505,10 @@ export class GameStore {
         const run = await this.recallRun(instanceId);
         if (run?.state === 'crashed') this.#crashes.gameCrashed(instanceId, run.exitCode);
       }
-      await this.#tellOfRemovedMods();
+      await tellOfRemovedMods();
       await this.#takeFailedStarts();
     } catch (error) {
       console.warn('[game-store] The games of before are unknown:', error);
-    }
-  }
-
-  async #tellOfRemovedMods(): Promise<void> {
-    try {
-      const removed = await api.game.takeRemovedMods();
-      const isIncompatible = ({ reason }: RemovedMod): boolean => reason === 'incompatible-name';
-      announceRemovedMods(
-        m.security_mods_removed_title(),
-        removed.filter((mod) => !isIncompatible(mod)),
-      );
-      announceRemovedMods(m.security_mods_incompatible_title(), removed.filter(isIncompatible));
-    } catch (error) {
-      console.warn('[game-store] Mods that were removed are unknown:', error);
     }
   }
 
@@ -578,17 +563,6 @@ function warnOfPartialRepair({ runtimeRepairFailed, error }: GameInstallResult):
   const message = runtimeRepairFailed ? m.instance_repair_runtime_failed() : error;
   if (!message) return;
   showAlert({ type: 'warning', title: m.instance_repair_partial_title(), message });
-}
-
-/** The notice stays until the player closes it: a malicious mod may already have done harm. */
-function announceRemovedMods(title: string, removed: readonly RemovedMod[]): void {
-  if (removed.length === 0) return;
-  toastStore.push({
-    icon: 'alert-triangle',
-    title,
-    body: removed.map(({ filename }) => filename).join(', '),
-    durationMs: Infinity,
-  });
 }
 
 export const gameStore = new GameStore();
