@@ -5,7 +5,7 @@ import type {
   LoginResult,
 } from '../../../bridge/records/accounts.ts';
 import { api } from '../../base/api.ts';
-import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { LONG_TOAST_DURATION_MS, toastFailure } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
 import { normalizeLoginResult } from './login-error-texts.ts';
@@ -183,13 +183,7 @@ export class AuthStore {
     const text = m.login_error_keyring();
     // While an account is active, the login screen isn't open to show `error`.
     if (this.activeAccount) {
-      toastStore.push({
-        icon: 'alert-triangle',
-        tone: 'error',
-        title: names,
-        body: text,
-        durationMs: LONG_TOAST_DURATION_MS,
-      });
+      toastFailure(names, text, LONG_TOAST_DURATION_MS);
     } else {
       this.#error = `${names}: ${text}`;
     }

@@ -1,17 +1,12 @@
 import { m } from '../../messages/messages.ts';
 import { api } from '../api.ts';
-import { toastStore } from '../toasts/toast-store.svelte.ts';
+import { toastFailure, toastStore } from '../toasts/toast-store.svelte.ts';
 
 /** Tells the user when settings can't be stored. Returns the function that stops listening. */
 export function watchUnsavedSettings(): () => void {
   let toast = '';
   return api.settings.onUnsaved(() => {
     toastStore.dismiss(toast);
-    toast = toastStore.push({
-      icon: 'alert-triangle',
-      tone: 'error',
-      title: m.settings_unsaved_title(),
-      body: m.settings_unsaved_body(),
-    });
+    toast = toastFailure(m.settings_unsaved_title(), m.settings_unsaved_body());
   });
 }

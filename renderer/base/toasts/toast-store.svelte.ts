@@ -63,3 +63,13 @@ class ToastStore {
 }
 
 export const toastStore = new ToastStore();
+
+/** Tells the player that something worked. */
+export function toastDone(title: string, body?: string): void {
+  toastStore.push({ icon: 'check', tone: 'success', title, body });
+}
+
+/** Tells the player that something failed. Returns the toast's id. */
+export function toastFailure(title: string, body?: string, durationMs?: number): string {
+  return toastStore.push({ icon: 'alert-triangle', tone: 'error', title, body, durationMs });
+}

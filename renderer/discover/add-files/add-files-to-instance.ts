@@ -1,7 +1,12 @@
 import { api } from '../../base/api.ts';
 import { namesForNotice } from '../../base/formats/texts.ts';
 import { navigationStore } from '../../base/routing/navigation-store.svelte.ts';
-import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import {
+  LONG_TOAST_DURATION_MS,
+  toastDone,
+  toastFailure,
+  toastStore,
+} from '../../base/toasts/toast-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { folderFailureText } from '../../library/instances/open-instance-folder.ts';
 import { m } from '../../messages/messages.ts';
@@ -114,13 +119,11 @@ interface Outcome {
 function report({ imported, total, hasFailures, reason, renamed }: Outcome): void {
   const body = importedText({ count: imported, total, renamed: namesForNotice(renamed) });
   if (imported === 0) {
-    toastStore.push({
-      icon: 'alert-triangle',
-      tone: 'error',
-      title: m.files_import_failed_title(),
-      body: reason ?? m.files_import_failed_message(),
-      ...(reason && { durationMs: LONG_TOAST_DURATION_MS }),
-    });
+    toastFailure(
+      m.files_import_failed_title(),
+      reason ?? m.files_import_failed_message(),
+      reason ? LONG_TOAST_DURATION_MS : undefined,
+    );
   } else if (hasFailures || renamed.length > 0) {
     toastStore.push({
       icon: 'alert-triangle',
@@ -129,6 +132,6 @@ function report({ imported, total, hasFailures, reason, renamed }: Outcome): voi
       durationMs: LONG_TOAST_DURATION_MS,
     });
   } else {
-    toastStore.push({ icon: 'check', tone: 'success', title: m.files_imported_title(), body });
+    toastDone(m.files_imported_title(), body);
   }
 }

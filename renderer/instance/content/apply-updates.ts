@@ -1,5 +1,5 @@
 import type { ModUpdate } from '../../../bridge/records/content.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { toastFailure } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
@@ -10,19 +10,15 @@ export async function applyUpdates(
 ): Promise<boolean> {
   const [instanceId] = request;
   if (downloadsStore.isInstanceInstalling(instanceId)) {
-    tell(m.install_fail_busy());
+    toastFailure(m.install_fail_busy());
     return false;
   }
   const { applied, failed } = await contentStore.applyUpdates(...request);
   // Either `downloadsStore` has already shown this error, or the user has cancelled the updates.
   if (downloadsStore.getInstanceDownload(instanceId)?.status === 'error') return false;
   if (failed === 0) return true;
-  tell(m.content_bulk_partial_toast({ ok: applied, failed }));
+  toastFailure(m.content_bulk_partial_toast({ ok: applied, failed }));
   return false;
-}
-
-function tell(title: string): void {
-  toastStore.push({ icon: 'alert-triangle', tone: 'error', title });
 }
 
 type ApplyOptions = Parameters<typeof contentStore.applyUpdates>[2];

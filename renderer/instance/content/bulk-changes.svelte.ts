@@ -2,7 +2,12 @@ import { BackEndError } from '../../../bridge/client.ts';
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { BulkContentResult } from '../../../bridge/records/content-changes.ts';
 import { fileFailureText } from '../../base/file-failure-text.ts';
-import { LONG_TOAST_DURATION_MS, toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import {
+  LONG_TOAST_DURATION_MS,
+  toastDone,
+  toastFailure,
+  toastStore,
+} from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { tellMissingShaderMod } from '../../discover/install/tell-missing-shader-mod.ts';
 import { leaveOutUnsupported } from '../../discover/leave-out-unsupported.ts';
@@ -126,21 +131,19 @@ export class BulkChanges {
 
   /** Tells the user how the action went, and unselects the items for which it worked. */
   #report({ ok, failed, errorCode }: BulkContentResult, title: string, folder?: string): void {
-    const warn = (text: string, body?: string, durationMs?: number) =>
-      toastStore.push({ icon: 'alert-triangle', tone: 'error', title: text, body, durationMs });
     if (errorCode === 'instance_running') {
-      warn(m.content_bulk_instance_running());
+      toastFailure(m.content_bulk_instance_running());
     } else if (errorCode || (ok === 0 && failed.length > 0)) {
       const [first] = failed;
       const reason = first && fileFailureText(new BackEndError(first.error, first.code), folder);
-      warn(m.content_bulk_failed_toast(), reason, LONG_TOAST_DURATION_MS);
+      toastFailure(m.content_bulk_failed_toast(), reason, LONG_TOAST_DURATION_MS);
     } else if (failed.length === 0) {
       this.#selection.clear();
-      toastStore.push({ icon: 'check', tone: 'success', title });
+      toastDone(title);
     } else {
       const names = new Set(failed.map(({ filename }) => filename));
       this.#selection.keep(({ filename }) => names.has(filename));
-      warn(title, m.content_bulk_partial_toast({ ok, failed: failed.length }));
+      toastFailure(title, m.content_bulk_partial_toast({ ok, failed: failed.length }));
     }
   }
 }

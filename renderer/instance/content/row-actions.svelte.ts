@@ -1,7 +1,7 @@
 import type { ContentItem, ModUpdate } from '../../../bridge/records/content.ts';
 import { pathWhen } from '../../../bridge/switched-off.ts';
 import { fileFailureText } from '../../base/file-failure-text.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { toastFailure } from '../../base/toasts/toast-store.svelte.ts';
 import { contentStore } from '../../discover/content-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { m } from '../../messages/messages.ts';
@@ -101,6 +101,5 @@ export class RowActions {
 }
 
 function tellFailure(title: string, reason: string): void {
-  const body = fileFailureText(new Error(reason));
-  toastStore.push({ icon: 'alert-triangle', tone: 'error', title, body });
+  toastFailure(title, fileFailureText(new Error(reason)));
 }

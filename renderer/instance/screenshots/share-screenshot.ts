@@ -1,5 +1,5 @@
 import { api } from '../../base/api.ts';
-import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
+import { toastDone, toastFailure } from '../../base/toasts/toast-store.svelte.ts';
 import type { ShareAction } from '../../discover/gallery/share-action.ts';
 import { m } from '../../messages/messages.ts';
 import { copyPath } from '../files/copy-path.ts';
@@ -31,14 +31,6 @@ export async function copyScreenshotPath(instanceId: string, name: string): Prom
 /** Returns the path of a screenshot within the instance's folder. */
 export function screenshotPath(name: string): string {
   return `screenshots/${name}`;
-}
-
-export function toastDone(title: string): void {
-  toastStore.push({ icon: 'check', tone: 'success', title });
-}
-
-export function toastFailure(title: string, body?: string): void {
-  toastStore.push({ icon: 'alert-triangle', tone: 'error', title, ...(body && { body }) });
 }
 
 const ACTIONS: Readonly<
