@@ -20,6 +20,7 @@ import { BrowserHost, type BrowserHostOptions } from './browser/host.ts';
 import type { PageReport } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
 import { DesktopDialogs } from './dialogs.ts';
+import { forgetFailure } from './failure-message.ts';
 import { PageServer } from './page-server.ts';
 import type { PlatformWindow } from './platform.ts';
 import { DesktopScreens } from './screens.ts';
@@ -189,7 +190,7 @@ test('a browser that crashes again takes the window with it, and the player hear
   expect(await inbox.next()).toBe('all closed');
   expect(process.exitCode).toBe(1);
   expect(tell).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('crashed again'));
-  process.exitCode = undefined;
+  forgetFailure();
   tell.mockRestore();
   vi.unstubAllEnvs();
 }, 60_000);

@@ -6,11 +6,10 @@ const TITLE = 'Tarnwick';
 
 /**
  * Tells the player why the program can't go on: in the terminal and, if nobody may see that, in a
- * message box. Does nothing if the exit code is set: the player was then told already, and no
- * window has opened since.
+ * message box. Does nothing if the player was told already.
  */
 export function tellFailure(message: string): void {
-  if (process.exitCode !== undefined) return;
+  if (isFailureTold()) return;
   process.exitCode = 1;
   console.error(message);
   if (process.env.TARNWICK_HEADLESS === '1') return;
@@ -19,6 +18,17 @@ export function tellFailure(message: string): void {
   for (const [program, ...args] of messagePrograms(message)) {
     if (startAlone(program!, args)) return;
   }
+}
+
+/** Whether the player was told why the program can't go on, and no window has opened since. */
+export function isFailureTold(): boolean {
+  // Until the program ends, nothing else sets the exit code.
+  return process.exitCode !== undefined;
+}
+
+/** Called when a window has opened: the program goes on, and may still end with exit code 0. */
+export function forgetFailure(): void {
+  process.exitCode = undefined;
 }
 
 /**

@@ -5,7 +5,7 @@ import { BrowserGoneError } from './browser/connection.ts';
 import type { BrowserHost } from './browser/host.ts';
 import type { PageReport, ReportedScreen } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
-import { tellFailure } from './failure-message.ts';
+import { forgetFailure, tellFailure } from './failure-message.ts';
 import { Emitter } from './emitter.ts';
 import type { PageServer } from './page-server.ts';
 import type {
@@ -233,7 +233,7 @@ export class DesktopWindow implements PlatformWindow {
       return;
     }
     this.#page = page;
-    process.exitCode = undefined;
+    forgetFailure();
     this.#hideable = taskbar && new HideableWindow(page, taskbar);
     if (page.isGone) {
       this.#losePage('closed');

@@ -1,4 +1,5 @@
 import { getPlatform } from '../../platform/current.ts';
+import { isFailureTold } from '../../platform/failure-message.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 
 export function bringForward(window: PlatformWindow): void {
@@ -31,5 +32,5 @@ export function isAnyWindowAwake(): boolean {
 
 /** Whether the program can't show any window, and has told the player so. */
 export function hasFailedToShow(): boolean {
-  return process.exitCode !== undefined && getPlatform().windows.list().length === 0;
+  return isFailureTold() && getPlatform().windows.list().length === 0;
 }
