@@ -14,11 +14,11 @@ import { HIDDEN_ARGUMENT, parseLaunchInstanceArg } from './core/command-line.ts'
 import { runDataDirStartup } from './core/data-dir/startup.ts';
 import { logStartupDiagnostics } from './core/diagnostics.ts';
 import { APP_USER_MODEL_ID, isServiceAddress, secureDnsResolvers } from './core/endpoints.ts';
+import { wouldRestartBreakOff } from './core/idle-checks.ts';
 import { syncLoginItemAtStartup } from './core/login-item.ts';
 import { runMigrations } from './core/migrations.ts';
 import { PAGES_DIR, PROGRAM_DIR } from './core/paths.ts';
 import { setQuitting } from './core/quitting.ts';
-import { wouldRestartBreakOff } from './core/registry.ts';
 import { requestHeadersFor } from './core/request-headers.ts';
 import { isRestarting, whenIdle } from './core/restart.ts';
 import { appSettings } from './core/settings.ts';

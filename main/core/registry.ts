@@ -12,7 +12,6 @@ import type {
 } from '../../bridge/records/instances.ts';
 import { providedService } from '../base/service.ts';
 import type { PlatformWindow } from '../platform/platform.ts';
-import { isAnyInstanceLocked } from './instance-lock.ts';
 
 export interface Instances {
   getInstance(id: string): InstanceRecord | null;
@@ -117,28 +116,6 @@ export const [getImports, provideImports] = providedService<Imports>(
 );
 
 export const [getSignIns, provideSignIns] = providedService<SignIns>('The account manager');
-
-/** Whether a game is played, or work goes on that would be interrupted if the program ended. */
-export function isWorkGoingOn(): boolean {
-  return getGames().isAnyLaunchingOrRunning() || getSignIns().isSigningIn || wouldRestartBreakOff();
-}
-
-/**
- * Whether a restart would break work off. Games that run don't count: the next start takes them over.
- * Nor does a sign-in: a player who asks for a restart meanwhile has given it up.
- */
-export function wouldRestartBreakOff(): boolean {
-  return (
-    getGames().isAnyLaunching() ||
-    getInstallations().getAllJobs().length > 0 ||
-    isWritingInstances()
-  );
-}
-
-/** Whether files of instances are being changed. The program's end would leave them incomplete. */
-export function isWritingInstances(): boolean {
-  return getImports().isAnyRunning() || isAnyInstanceLocked();
-}
 
 export const [getDiscordPresence, provideDiscordPresence] =
   providedService<DiscordFollower>('The Discord presence');

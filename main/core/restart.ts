@@ -1,8 +1,8 @@
 import { systemClock, type Clock } from '../base/clock.ts';
 import { getPlatform } from '../platform/current.ts';
 import { argumentsForRelaunch, HIDDEN_ARGUMENT, UNWATCHED_ARGUMENT } from './command-line.ts';
+import { isWorkGoingOn, wouldRestartBreakOff } from './idle-checks.ts';
 import { isQuitting } from './quitting.ts';
-import { isWorkGoingOn, wouldRestartBreakOff } from './registry.ts';
 import { isAnyWindowFocused, isAnyWindowVisible } from './windows/any-window.ts';
 
 const LOOK_AGAIN_MS = 1000;

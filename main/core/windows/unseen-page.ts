@@ -1,6 +1,7 @@
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { getPlatform } from '../../platform/current.ts';
-import { getGames, wouldRestartBreakOff } from '../registry.ts';
+import { wouldRestartBreakOff } from '../idle-checks.ts';
+import { getGames } from '../registry.ts';
 import { appSettings } from '../settings.ts';
 import { isAnyWindowAwake } from './any-window.ts';
 
