@@ -1,8 +1,5 @@
 import { intelRuntime } from '../../../bridge/intel-runtimes.ts';
-import type {
-  JavaVersionReference,
-  ResolvedVersion,
-} from '../../../bridge/records/version-json.ts';
+import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { hostPlatform, runsIntelPrograms, type Platform } from '../libraries/platform.ts';
 import { canonicalRuntimeComponent, compareJavaVersions } from './components.ts';
 import { brokenSince, isOlderRuntime, needsOlderJava, olderRuntime } from './older-java.ts';
@@ -29,44 +26,38 @@ export async function findGameRuntime(
   >,
   { chosen, host = hostPlatform() }: Options = {},
 ): Promise<GameRuntime> {
-  const { javaVersion, gameJavaVersion = javaVersion } = version;
-  const nameFor = (asked: JavaVersionReference, libraries = version.libraries): string => {
-    const name = runtimeFor({ ...version, javaVersion: asked, libraries }, host);
-    java.expectMajor(name, asked.majorVersion);
-    return name;
-  };
+  const { javaVersion, gameJavaVersion = javaVersion, gameArch, libraries } = version;
+  const gamePlatform = { ...host, arch: gameArch };
+  const isFragile = needsOlderJava(libraries, gamePlatform);
+  const withMods = (runtime: string): string => (isFragile ? olderRuntime(runtime) : runtime);
 
-  let wanted = nameFor(javaVersion);
+  let wanted = withMods(runtimeFor(javaVersion.component, gameArch, host));
+  java.expectMajor(wanted, javaVersion.majorVersion);
   // The runtime that the game would have without its mods.
-  let spare = nameFor(gameJavaVersion, []);
+  let spare = runtimeFor(gameJavaVersion.component, gameArch, host);
+  java.expectMajor(spare, gameJavaVersion.majorVersion);
   if (chosen && canonicalRuntimeComponent(chosen) !== javaVersion.component) {
-    const named = { ...version, javaVersion: { component: chosen } };
-    const runtime = runtimeFor(named, host);
+    const plain = runtimeFor(chosen, gameArch, host);
+    const runtime = withMods(plain);
     // Ignores a chosen runtime that is too old: it was chosen for an earlier version of the game.
     // If either Java version is unknown, the choice counts.
     const major = await java.findMajor(runtime);
     if (major === null || !(major < javaVersion.majorVersion)) {
       wanted = runtime;
-      spare = runtimeFor({ ...named, libraries: [] }, host);
+      spare = plain;
     }
   }
   const present = [wanted, spare].find((runtime) => java.isInstalled(runtime));
   if (present === spare && isOlderRuntime(wanted)) {
     const installed = java.getInstalledVersion(spare);
-    const limit = brokenSince({ ...host, arch: version.gameArch });
+    const limit = brokenSince(gamePlatform);
     if (installed && compareJavaVersions(installed, limit) < 0) wanted = spare;
   }
   return { wanted, present };
 }
 
-interface GameNeeds extends Pick<ResolvedVersion, 'gameArch' | 'libraries'> {
-  javaVersion: Pick<JavaVersionReference, 'component'>;
-}
-
-/** The name that a version's runtime has on this machine. */
-function runtimeFor({ javaVersion, gameArch, libraries }: GameNeeds, host: Platform): string {
-  const named = canonicalRuntimeComponent(javaVersion.component);
-  const isFragile = needsOlderJava(libraries, { ...host, arch: gameArch });
-  const component = isFragile ? olderRuntime(named) : named;
-  return runsIntelPrograms(host) && gameArch === 'x64' ? intelRuntime(component) : component;
+/** Names the runtime of a Java component on this machine. `gameArch` is the game's architecture. */
+function runtimeFor(component: string, gameArch: string, host: Platform): string {
+  const name = canonicalRuntimeComponent(component);
+  return runsIntelPrograms(host) && gameArch === 'x64' ? intelRuntime(name) : name;
 }

@@ -55,14 +55,14 @@ export interface AdditionalLibrary {
   library: LibraryEntry;
 }
 
-export type GameRuntime = Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>;
+export type GameJava = Pick<ResolvedVersion, 'gameArch' | 'javaVersion'>;
 
 /** Returns a copy of the list, changed by all patches that apply to the game. */
 export function patchLibraryList(
   libraries: readonly LibraryEntry[],
   { patches }: LibraryPatchSet,
   host: Platform,
-  { gameArch, javaVersion }: GameRuntime,
+  { gameArch, javaVersion }: GameJava,
 ): LibraryEntry[] {
   const platform = { ...host, arch: gameArch };
   let patched = [...libraries];

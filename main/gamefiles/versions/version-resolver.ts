@@ -11,7 +11,7 @@ import { service } from '../../base/service.ts';
 import { appSettings } from '../../core/settings.ts';
 import {
   patchLibraryList,
-  type GameRuntime,
+  type GameJava,
   type LibraryPatchSet,
 } from '../libraries/library-patches.ts';
 import { getLibraryPatchStore } from '../libraries/patch-store.ts';
@@ -68,7 +68,7 @@ export class VersionResolver {
   }
 
   /** Old versions have no libraries for the processors of newer Macs. */
-  async #patch(libraries: LibraryEntry[], game: GameRuntime): Promise<LibraryEntry[]> {
+  async #patch(libraries: LibraryEntry[], game: GameJava): Promise<LibraryEntry[]> {
     const { host, getPatches, arePatchesDisabled } = this.#options;
     const isNeeded = host.os === 'osx' && game.gameArch === 'arm64' && libraries.length > 0;
     if (!isNeeded || arePatchesDisabled()) return libraries;
@@ -133,7 +133,7 @@ function javaVersionsOf({
     : { javaVersion: asked };
 }
 
-function toResolved(version: VersionJson): Omit<ResolvedVersion, keyof GameRuntime> {
+function toResolved(version: VersionJson): Omit<ResolvedVersion, keyof GameJava> {
   const { id, assetIndex, mainClass, downloads = {}, libraries = [], jarMods } = version;
   if (!assetIndex) throw invalid(`Version ${id} has no asset index`);
   if (typeof mainClass !== 'string' || mainClass.trim() === '') {
