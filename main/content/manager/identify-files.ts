@@ -17,8 +17,11 @@ import { hashCache } from './content-caches.ts';
 import { log, type ContentTools } from './content-tools.ts';
 import { readUnlessKnown } from './read-unless-known.ts';
 
-export interface IdentifiedFile extends IdentifyingHashes {
+export interface HashedFile extends IdentifyingHashes {
   filePath: string;
+}
+
+export interface IdentifiedFile extends HashedFile {
   /** Absent when no platform knows the file. */
   identified?: FileIdentity | undefined;
 }
@@ -50,7 +53,7 @@ function refOf({ source, version: { projectId } }: Match): ProjectRef {
 export async function hashFiles(
   instance: InstanceRecord,
   filePaths: readonly string[],
-): Promise<IdentifiedFile[]> {
+): Promise<HashedFile[]> {
   const read = hashFileForIdentification;
   const hashes = await readUnlessKnown(instance, filePaths, { cache: hashCache, read });
   return Array.from(hashes, ([filePath, { sha1, sha512, fingerprint }]) => ({
@@ -84,7 +87,7 @@ interface Match {
 
 /** Returns the matches by path. If both platforms know a file, the match on Modrinth is used. */
 async function matchVersions(
-  files: readonly IdentifiedFile[],
+  files: readonly HashedFile[],
   { modrinth, curseforge }: ContentPlatforms,
 ): Promise<Map<string, Match>> {
   const [byHash, byFingerprint] = await Promise.all([
@@ -111,7 +114,7 @@ async function matchVersions(
 }
 
 function identityOf(
-  { filePath }: IdentifiedFile,
+  { filePath }: HashedFile,
   { source, version }: Match,
   project: Project | undefined,
 ): FileIdentity {

@@ -5,7 +5,7 @@ import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { isSamePath, pathKey } from '../../base/files/safe-paths.ts';
 import { contentFolderType, isPresent, possiblePaths } from './content-folders.ts';
 import { loadContentManifest, saveContentManifest } from './content-manifest.ts';
-import { hashFiles, type IdentifiedFile } from './identify-files.ts';
+import { hashFiles, type HashedFile } from './identify-files.ts';
 import { scanRawUnmanagedFiles } from './unmanaged-files.ts';
 
 /** Loads the manifest and updates items whose files were renamed. Needs the content lock. */
@@ -82,7 +82,7 @@ function findElsewhere(
 }
 
 /** Some platforms tell only one of the hashes. */
-function hasBytesOf({ fileHash, source }: ContentItem, { sha1, sha512 }: IdentifiedFile): boolean {
+function hasBytesOf({ fileHash, source }: ContentItem, { sha1, sha512 }: HashedFile): boolean {
   // A file that no platform knows is recognised only by its name. Once renamed, it is a new item.
   if (source === 'local') return false;
   return fileHash.sha512
