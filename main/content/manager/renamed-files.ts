@@ -35,34 +35,34 @@ export async function followRenamedFiles(
       ...findElsewhere(instance, [...missing, ...awayFromModpack], manifest),
     ].map((file) => [file.filePath, file]),
   );
+  const found = new Set<ContentItem>();
   const follow = (item: ContentItem, filePath: string): void => {
     const { filename } = unlisted.get(filePath)!;
     Object.assign(item, { filePath, filename, enabled: !isSwitchedOff(filename) });
     unlisted.delete(filePath);
+    found.add(item);
   };
 
-  const renamed = missing.filter((item) => {
+  for (const item of missing) {
     const basePath = pathWhen(true, item.filePath);
     const twin = [...unlisted.keys()].find((file) => isSamePath(pathWhen(true, file), basePath));
     if (twin) follow(item, twin);
-    return !twin;
-  });
-  const sought = [...renamed, ...awayFromModpack];
+  }
+  const sought = [...missing, ...awayFromModpack].filter((item) => !found.has(item));
   const files = sought.length > 0 ? await hashFiles(instance, [...unlisted.keys()]) : [];
-  const lost = sought.filter((item) => {
+  for (const item of sought) {
     const file = files.find(
       (each) =>
         unlisted.get(each.filePath)?.contentType === item.contentType && hasBytesOf(item, each),
     );
     if (file) follow(item, file.filePath);
-    return !file;
-  });
-  const back = awayFromModpack.filter((item) => !lost.includes(item));
+  }
+  const back = awayFromModpack.filter((item) => found.has(item));
   if (back.length > 0) {
     manifest.content.push(...back);
-    manifest.awayFromModpack = awayFromModpack.filter((item) => !back.includes(item));
+    manifest.awayFromModpack = awayFromModpack.filter((item) => !found.has(item));
   }
-  return missing.length + awayFromModpack.length - lost.length;
+  return found.size;
 }
 
 /** Looks outside the content folders for missing files: modpacks may put data packs there. */
