@@ -55,18 +55,7 @@ interface MmcJarMod extends MmcFile {
 }
 
 /** All patches in one. Where several set the same field, the last one counts. */
-export interface MergedPatches extends Pick<
-  MmcPatch,
-  | 'type'
-  | 'time'
-  | 'releaseTime'
-  | 'mainClass'
-  | 'minecraftArguments'
-  | 'assetIndex'
-  | 'assets'
-  | 'compatibleJavaName'
-  | 'compatibleJavaMajors'
-> {
+export interface MergedPatches extends Pick<MmcPatch, (typeof LAST_COUNTS)[number]> {
   libraries: LibraryEntry[];
   /** The type in the game's own patch. In `type`, a later patch may have replaced it. */
   gameReleaseType?: MmcPatch['type'];
