@@ -11,7 +11,7 @@ import { BrowserChoice } from './choice.ts';
 import { profileFolderFor } from './find.ts';
 import { BrowserProcess, type BrowserEnd } from './process.ts';
 import { forgetDownloads, prepareProfile, type Place } from './profile.ts';
-import { OWN_WORLD, PageSession, type PageOptions, type PageTarget } from './session.ts';
+import { OWN_WORLD, PageSession, type PageTarget, type SessionOptions } from './session.ts';
 import { WaitingAddress } from './waiting-address.ts';
 
 const log = createLogger('Windows/Browser');
@@ -104,7 +104,7 @@ export class BrowserHost {
     await Promise.race([this.#started.promise, failed]);
   }
 
-  open(options: PageOptions): Promise<PageSession> {
+  open(options: SessionOptions): Promise<PageSession> {
     const opened = this.#turn.then(() => this.#open(options));
     // The next page has its turn whatever became of this one.
     this.#turn = opened.catch(() => undefined);
@@ -157,7 +157,7 @@ export class BrowserHost {
     return this.#isClosed || !this.mayStart;
   }
 
-  async #open(options: PageOptions): Promise<PageSession> {
+  async #open(options: SessionOptions): Promise<PageSession> {
     const isUnseen = options.isUnseen ?? false;
     const opener = [...this.#pages.values()].findLast((page) => !page.isClosing);
     if (isUnseen && (opener || this.#first))
@@ -183,7 +183,7 @@ export class BrowserHost {
     }
   }
 
-  #adopt(target: PageTarget, options: PageOptions): PageSession {
+  #adopt(target: PageTarget, options: SessionOptions): PageSession {
     const page = new PageSession(target, options);
     this.#pages.set(target.sessionId, page);
     options.prepare(page);
@@ -191,7 +191,7 @@ export class BrowserHost {
     return page;
   }
 
-  async #openBeside(opener: PageSession, options: PageOptions): Promise<PageSession> {
+  async #openBeside(opener: PageSession, options: SessionOptions): Promise<PageSession> {
     const opened = this.#awaitTarget({ isFirst: false }, (target) => this.#adopt(target, options));
     try {
       const page = await Promise.race([
@@ -455,7 +455,7 @@ interface Attached {
 }
 
 /** Opens the page's window from the opener's, so that it has no tabs and no address bar either. */
-async function openFrom(opener: PageSession, { address, place }: PageOptions): Promise<void> {
+async function openFrom(opener: PageSession, { address, place }: SessionOptions): Promise<void> {
   const { x, y, width, height } = place.bounds;
   const features = ['noopener', 'popup', `width=${width}`, `height=${height}`];
   if (x !== undefined && y !== undefined) features.push(`left=${x}`, `top=${y}`);

@@ -8,7 +8,7 @@ const log = createLogger('Windows/Browser');
 /** The isolated world of the program's scripts: they see the page, but it doesn't see them. */
 export const OWN_WORLD = 'tarnwick';
 
-export interface PageOptions {
+export interface SessionOptions {
   address: string;
   place: Place;
   /** Runs the page without a window. This fails while any window is open. */
@@ -22,12 +22,12 @@ export interface PageOptions {
 /** The connection to one open page. */
 export class PageSession {
   readonly targetId: string;
-  readonly options: PageOptions;
+  readonly options: SessionOptions;
   readonly #id: string;
   readonly #connection: BrowserConnection;
   #isClosing = false;
 
-  constructor({ connection, sessionId, targetId }: PageTarget, options: PageOptions) {
+  constructor({ connection, sessionId, targetId }: PageTarget, options: SessionOptions) {
     this.#connection = connection;
     this.#id = sessionId;
     this.targetId = targetId;
