@@ -7,7 +7,7 @@ import { installGameFiles } from '../install/game-installer.ts';
 import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
 import type { OptifineInstaller } from '../records/installer.ts';
 import { patchOptifine } from './optifine-patch.ts';
-import { prepareProgramJava } from './program-java.ts';
+import { prepareProgramJava } from './prepare-java.ts';
 
 /** Installs the game with OptiFine, from the player's own copy of OptiFine's installer. */
 export async function installOptifine(run: InstallRun, installer: OptifineInstaller) {

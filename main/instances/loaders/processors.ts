@@ -16,13 +16,13 @@ import { getInstanceManager } from '../records/instance-manager.ts';
 import { isStepDone, markStepDone, readMade, redoStep, untilMade } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import { findPlayedVersions } from './played-versions.ts';
+import { prepareProgramJava } from './prepare-java.ts';
 import {
   libraryFile,
   libraryNamedBy,
   processorValues,
   substituteProcessorArg,
 } from './processor-arguments.ts';
-import { prepareProgramJava } from './program-java.ts';
 import { SharedFileCopies } from './shared-file-copies.ts';
 
 const log = createLogger('Install/Loader');
