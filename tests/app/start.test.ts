@@ -116,6 +116,8 @@ test('a launcher whose window failed goes on with an installation when the playe
   expect(await second.ended).toBe(0);
   expect(await first.api((api) => api.installation.getAll())).toHaveLength(1);
   expect(first.process.exitCode).toBeNull();
+  // A window has opened since: the failure doesn't count any more.
+  expect(await first.quit()).toBe(0);
   services.mojang.recover();
   browser.remove();
 });
