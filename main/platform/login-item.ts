@@ -3,9 +3,10 @@ import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { removeFileSync } from '../base/files/held-files.ts';
-import { escapeMarkup, unescapeMarkup } from '../base/markup.ts';
+import { unescapeMarkup } from '../base/markup.ts';
 import type { PlatformName } from '../base/platform-info.ts';
 import { windowsProgram } from '../base/windows-program.ts';
+import { propertyList } from './darwin/property-list.ts';
 import { desktopEntry, execLine, parseExecLine } from './linux/desktop-entry.ts';
 
 export interface LoginItem {
@@ -86,18 +87,14 @@ export const DESKTOP_ENTRY: FileFormat = {
 /** Without `ProcessType` and `AbandonProcessGroup`, games would run slower, and end with the launcher. */
 export const LAUNCH_AGENT: FileFormat = {
   extension: '.plist',
-  format: (name, command) => `<?xml version="1.0" encoding="UTF-8"?>
-<!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
-<plist version="1.0"><dict>
-<key>Label</key><string>${escapeMarkup(name)}</string>
-<key>RunAtLoad</key><true/>
-<key>ProcessType</key><string>Interactive</string>
-<key>AbandonProcessGroup</key><true/>
-<key>ProgramArguments</key><array>
-${command.map((arg) => `<string>${escapeMarkup(arg)}</string>`).join('\n')}
-</array>
-</dict></plist>
-`,
+  format: (name, command) =>
+    propertyList({
+      Label: name,
+      RunAtLoad: true,
+      ProcessType: 'Interactive',
+      AbandonProcessGroup: true,
+      ProgramArguments: command,
+    }),
   parse: (text) => {
     const list = /<array>([\s\S]*)<\/array>/.exec(text)?.[1] ?? '';
     return [...list.matchAll(/<string>([\s\S]*?)<\/string>/g)].map(([, arg]) =>

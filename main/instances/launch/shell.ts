@@ -6,6 +6,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { signedExitCode } from '../../base/exit-code.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
+import { quoteForSh } from '../../base/quote-for-sh.ts';
 import { endProcess } from './end-process.ts';
 
 const log = createLogger('Game/Hooks');
@@ -75,10 +76,6 @@ export async function runHook(
   } catch (error) {
     log.error(`${name} failed:`, errorMessage(error));
   }
-}
-
-function quoteForSh(part: string): string {
-  return `'${part.replaceAll("'", `'\\''`)}'`;
 }
 
 /**
