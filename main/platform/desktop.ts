@@ -1,3 +1,4 @@
+import { homedir } from 'node:os';
 import path from 'node:path';
 import { errorMessage } from '../base/errors.ts';
 import { createLogger } from '../base/log.ts';
@@ -5,6 +6,7 @@ import { platformInfo } from '../base/platform-info.ts';
 import { service } from '../base/service.ts';
 import { DesktopApp } from './app.ts';
 import { BrowserHost } from './browser/host.ts';
+import { keepProgramApp } from './darwin/program-app.ts';
 import { showMacFileDialog } from './darwin/script.ts';
 import { DesktopDialogs } from './dialogs.ts';
 import { PageDownloads } from './downloads.ts';
@@ -36,7 +38,7 @@ export interface DesktopOptions {
   /** Undefined if the program runs from its sources. */
   installation?: Installation | undefined;
   iconFile?: string;
-  /** On Linux, the folder for all programs' data. Without it, no desktop entry is written. */
+  /** The folder for all programs' data. Without it, the desktop isn't told of the program. */
   dataHome?: string | undefined;
 }
 
@@ -97,7 +99,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     host,
     copy: new SingleCopy(options.userDataDir),
     startShell: async () => {
-      if (!isHeadless) tellDesktop(options, app, host.file);
+      if (!isHeadless) void tellDesktop(options, app, host.file);
       void (await bus())?.ended.then(() => app.reportSessionEnded());
       await shell.start();
       await onSystemColorScheme(await bus(), () => windows.followSystem());
@@ -117,12 +119,24 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
   };
 }
 
-/** Writes a desktop entry: docks then show the program's name and icon for its windows. */
-function tellDesktop({ dataHome, iconFile }: DesktopOptions, app: DesktopApp, browser: string) {
-  if (!platformInfo.isLinux || !dataHome || !iconFile) return;
-  const { file, args } = app.executable;
+/**
+ * Tells the desktop the program's name and icon, and how to start it: with a desktop entry on Linux,
+ * with an app on macOS. Never fails.
+ */
+async function tellDesktop(
+  { dataHome, iconFile }: DesktopOptions,
+  { executable, isPackaged }: DesktopApp,
+  browser: string,
+): Promise<void> {
+  if (!dataHome || !iconFile) return;
+  const { file, args } = executable;
   try {
-    keepProgramEntry({ dataHome, command: [file, ...args], iconFile, browser });
+    if (platformInfo.isLinux) {
+      keepProgramEntry({ dataHome, command: [file, ...args], iconFile, browser });
+    } else if (platformInfo.isMacOS && isPackaged) {
+      const folder = path.join(homedir(), 'Applications');
+      await keepProgramApp({ folder, starter: file, iconFile });
+    }
   } catch (error) {
     log.info('The desktop isn’t told of the program:', errorMessage(error));
   }

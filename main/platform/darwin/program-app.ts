@@ -1,0 +1,130 @@
+import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
+import path from 'node:path';
+import { errorCode } from '../../base/errors.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
+import {
+  addWhenComplete,
+  clearHiddenLeftovers,
+  removeAsWhole,
+} from '../../base/files/whole-folders.ts';
+import { quoteForSh } from '../../base/quote-for-sh.ts';
+import { propertyList } from './property-list.ts';
+
+const APP = 'Tarnwick.app';
+const INFO = 'Contents/Info.plist';
+const SCRIPT = 'Contents/MacOS/tarnwick';
+const ICON = 'Contents/Resources/icon.icns';
+
+/** Tells the launcher's own app from one that the player has made. */
+const IDENTIFIER = 'app.tarnwick.starter';
+
+export interface ProgramApp {
+  /** The folder in which macOS looks for the user's apps. */
+  folder: string;
+  /** The file that starts the program. */
+  starter: string;
+  /** A PNG with 512 × 512 pixels. */
+  iconFile: string;
+  /** The processor of this Mac, as Node.js names it. */
+  arch?: string;
+}
+
+/**
+ * Keeps a small app that starts the program, so that Spotlight and the Dock know it. macOS remembers
+ * what it first reads in an app. So the app appears whole, and later only its script changes. If the
+ * player has given its name to something else, that stays as it is.
+ */
+export async function keepProgramApp(options: ProgramApp): Promise<void> {
+  const { folder, starter, iconFile, arch = process.arch } = options;
+  const app = path.join(folder, APP);
+  const info = describeApp(arch);
+  const script = startScript(starter);
+  const found = await readInfo(app);
+  if (found === info) {
+    const file = path.join(app, SCRIPT);
+    const old = await readFile(file, 'utf8').catch(() => undefined);
+    if (old !== script) writeTextAtomic(file, script, { mode: 0o755 });
+    return;
+  }
+  if (found !== undefined && !found.includes(IDENTIFIER)) return;
+  await mkdir(folder, { recursive: true });
+  await clearHiddenLeftovers(folder);
+  await addWhenComplete(
+    folder,
+    () => APP,
+    async (place) => {
+      await addFile(path.join(place, INFO), info);
+      await addFile(path.join(place, ICON), icnsFromPng(await readFile(iconFile)));
+      await addFile(path.join(place, SCRIPT), script, { mode: 0o755 });
+      // The old app is from another version, or came from a Mac with the other kind of processor.
+      if (found !== undefined) await removeAsWhole(app);
+    },
+  );
+}
+
+/** Returns undefined if nothing has the app's name. Fails if something has it that is no app. */
+async function readInfo(app: string): Promise<string | undefined> {
+  try {
+    await lstat(app);
+  } catch (error) {
+    if (errorCode(error) === 'ENOENT') return undefined;
+    throw error;
+  }
+  return readFile(path.join(app, INFO), 'utf8');
+}
+
+/** Adds a file, and waits until it is on the disk: a power cut then leaves no half app. */
+async function addFile(
+  file: string,
+  content: string | Buffer,
+  options: { mode?: number } = {},
+): Promise<void> {
+  await mkdir(path.dirname(file), { recursive: true });
+  await writeFile(file, content, { ...options, flush: true });
+}
+
+function describeApp(arch: string): string {
+  return propertyList({
+    CFBundleIdentifier: IDENTIFIER,
+    CFBundleName: 'Tarnwick',
+    CFBundlePackageType: 'APPL',
+    CFBundleExecutable: path.basename(SCRIPT),
+    CFBundleIconFile: path.basename(ICON),
+    // The windows are the browser's, and so is their icon in the Dock.
+    LSUIElement: true,
+    // What the game asks for is asked in this app's name.
+    NSMicrophoneUsageDescription: 'Mods for voice chat in Minecraft need it.',
+    NSLocalNetworkUsageDescription: 'Minecraft needs this to join games in your network.',
+    // Without this, macOS would take the script for an Intel program, and ask for Rosetta.
+    ...(arch === 'arm64' && { LSArchitecturePriority: [arch] }),
+  });
+}
+
+/**
+ * Returns the app's script, for the old Bash that macOS has. It ends at once: while it runs, macOS
+ * doesn't start the app again, and a second start is what brings back a hidden window. With its end,
+ * macOS also ends its group of processes. "set -m" gives the program a group of its own.
+ */
+function startScript(starter: string): string {
+  const lost = `Tarnwick is no longer in ${path.dirname(starter)}: if you have moved it, start the file tarnwick once in its new folder.`;
+  return `#!/bin/bash
+starter=${quoteForSh(starter)}
+if [ -f "$starter" ]; then
+  set -m
+  sh "$starter" </dev/null >/dev/null 2>&1 &
+else
+  osascript -e 'on run argv' -e 'display alert "Tarnwick" message (item 1 of argv)' -e 'end run' ${quoteForSh(lost)}
+fi
+`;
+}
+
+/** An ICNS file may hold a PNG as it is. */
+function icnsFromPng(png: Buffer): Buffer {
+  return icnsPart('icns', icnsPart('ic09', png));
+}
+
+function icnsPart(type: string, content: Buffer): Buffer {
+  const size = Buffer.alloc(4);
+  size.writeUInt32BE(type.length + size.length + content.length);
+  return Buffer.concat([Buffer.from(type), size, content]);
+}
