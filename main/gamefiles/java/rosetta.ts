@@ -5,10 +5,14 @@ import { isIntelRuntime } from '../../../bridge/intel-runtimes.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { InstallError } from '../downloads/install-failure.ts';
 
 const log = createLogger('Java');
 
 const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
+
+/** The player enters this in Terminal. */
+export const INSTALL_ROSETTA = 'softwareupdate --install-rosetta';
 
 /**
  * Fails when a runtime for Intel needs Rosetta, and Rosetta is missing: macOS installs it only on
@@ -22,10 +26,10 @@ export async function assertRosettaFor(component: string): Promise<void> {
     await promisify(execFile)('/usr/bin/arch', ['-x86_64', '/usr/bin/true']);
   } catch (error) {
     log.error('Programs for Intel can not be run:', errorMessage(error));
-    throw new Error(
+    throw new InstallError(
       'This version of the game needs Rosetta, a part of macOS that is not installed yet. Open ' +
-        'Terminal, enter "softwareupdate --install-rosetta" and try again.',
-      { cause: error },
+        `Terminal, enter "${INSTALL_ROSETTA}" and try again.`,
+      { reason: 'rosetta_missing', retryable: true, detail: INSTALL_ROSETTA },
     );
   }
 }

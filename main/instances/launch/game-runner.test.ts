@@ -401,10 +401,9 @@ test('an instance counts as installed only while all files of its version are th
 });
 
 describe('a launch is refused', () => {
-  /** The code, or the words for the player where there is none. */
   const refused = async (id: string) => {
     const result = await api.game.launch(id);
-    return result.success ? undefined : (result.code ?? result.error);
+    return result.success ? undefined : (result.code ?? 'no code');
   };
 
   test('when the instance starts or runs already, or is unknown, which is no crash', async () => {
@@ -420,7 +419,7 @@ describe('a launch is refused', () => {
     let arrive = () => {};
     const arrival = new Promise<void>((resolve) => (arrive = resolve));
     const copying = getRunningImports().copyInto('one', () => arrival);
-    expect(await refused('one')).toContain('still being copied');
+    expect(await refused('one')).toBe('INSTALL_IN_PROGRESS');
     arrive();
     await copying;
     expect(await refused('one')).toBeUndefined();
@@ -434,7 +433,7 @@ describe('a launch is refused', () => {
     await new Promise<void>((begin) => {
       markedWhile(directory, () => (begin(), end())).catch(() => {});
     });
-    expect(await refused('one')).toContain('Not all files');
+    expect(await refused('one')).toBe('COPY_BROKEN_OFF');
     expect(await refused('one')).toBeUndefined();
   });
 

@@ -343,14 +343,16 @@ export class GameRunner {
       throw new GameRunnerError('INSTANCE_ALREADY_RUNNING', message);
     }
     if (getRunningImports().isCopyingInto(instanceId)) {
-      throw new Error('The files of this instance are still being copied. Try again in a moment.');
+      const message = 'The files of this instance are still being copied. Try again in a moment.';
+      throw new GameRunnerError('INSTALL_IN_PROGRESS', message);
     }
     const instance = getInstanceManager().getInstance(instanceId);
     if (!instance) {
       throw new GameRunnerError('INSTANCE_NOT_FOUND', `Instance ${instanceId} not found`);
     }
     if (takeBrokenOffCopy(instance.directory)) {
-      throw new Error(
+      throw new GameRunnerError(
+        'COPY_BROKEN_OFF',
         'Not all files of this instance were copied: worlds or mods may be missing. Import it ' +
           'again, or press Play once more to go on without them.',
       );

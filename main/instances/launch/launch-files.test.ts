@@ -4,9 +4,15 @@ import { beforeEach, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
+import { platformInfo } from '../../base/platform-info.ts';
 import { ASSETS_DIR, DATA_DIR } from '../../core/paths.ts';
-import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { classifyInstallError } from '../../gamefiles/downloads/install-failure.ts';
+import {
+  getJavaRuntimeManager,
+  type JavaRuntimeManager,
+} from '../../gamefiles/java/runtime-manager.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
+import { prepareProgramJava } from '../loaders/prepare-java.ts';
 import { describeLaunchError, GameRunnerError } from './launch-error.ts';
 import { prepareJava } from './launch-java.ts';
 import { prepareLegacyAssets } from './legacy-assets.ts';
@@ -127,6 +133,30 @@ test.each<
   const launch = prepareJava({ ...instance, javaComponent }, resolved, tools);
   expect(await launch.catch(() => undefined)).toBe(used);
 });
+
+test.runIf(platformInfo.isLinux)(
+  'a Mac without Rosetta gets its command, at a launch and at an installation',
+  async () => {
+    const version = {
+      javaVersion: { component: 'jre-legacy@intel', majorVersion: 8 },
+      libraries: [] as unknown[],
+    } as ResolvedVersion;
+    const java = getJavaRuntimeManager();
+    const tools = { java, checks: new RuntimeChecks(java), report: () => {} };
+    const run = { signal: new AbortController().signal, onProgress: () => {} };
+    Object.assign(platformInfo, { isMacOS: true });
+    try {
+      const launch = prepareJava(instance, version, tools).catch(describeLaunchError);
+      const details = 'softwareupdate --install-rosetta';
+      expect(await launch).toMatchObject({ code: 'ROSETTA_MISSING', details });
+      const purpose = { what: 'OptiFine', task: 'patch OptiFine' };
+      const install = prepareProgramJava(run, version, purpose).catch(classifyInstallError);
+      expect(await install).toMatchObject({ reason: 'rosetta_missing', detail: details });
+    } finally {
+      Object.assign(platformInfo, { isMacOS: false });
+    }
+  },
+);
 
 test('a session keeps its first 1000 lines and its last 5000', () => {
   const sessions = new GameSessionLog();

@@ -5,7 +5,7 @@ import { endedOrAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
-import { assertRosettaFor } from '../../gamefiles/java/rosetta.ts';
+import { assertRosettaFor, INSTALL_ROSETTA } from '../../gamefiles/java/rosetta.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaFor } from '../records/custom-java.ts';
 import { GameRunnerError } from './launch-error.ts';
@@ -48,7 +48,7 @@ export async function prepareJava(
   const chosen = instance.javaComponent;
   const { wanted, present } = await findGameRuntime(version, tools.java, { chosen });
   await assertRosettaFor(wanted).catch((error: unknown) => {
-    throw javaNotFound(errorMessage(error));
+    throw new GameRunnerError('ROSETTA_MISSING', errorMessage(error), INSTALL_ROSETTA);
   });
   const component = present === wanted ? wanted : await install(wanted, present, tools);
   await check(component, tools);

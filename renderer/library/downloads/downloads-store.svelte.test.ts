@@ -112,6 +112,12 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
     false,
   ],
   [
+    'a Mac without Rosetta',
+    { installFailure: { reason: 'rosetta_missing', retryable: true, detail: '' } },
+    "Meadow: This version of the game needs Rosetta, a part of macOS that isn't installed yet. Copy the command below, run it in Terminal and try again.",
+    true,
+  ],
+  [
     'already installed from another source',
     { installFailure: { reason: 'duplicate_source', retryable: false, detail: '' } },
     'You already have this installed from another source.',

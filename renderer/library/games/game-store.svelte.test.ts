@@ -138,6 +138,9 @@ test.each<[LaunchResult & { success: false }, string, action?: string]>([
   ],
   [{ success: false, code: 'INSTANCE_FOLDER_MISSING', error: '' }, 'folder is gone', 'Repair'],
   [{ success: false, code: 'ACCOUNT_NOT_FOUND', error: 'Refused' }, 'Refused', 'Sign in again'],
+  [{ success: false, code: 'INSTALL_IN_PROGRESS', error: '' }, 'still being installed'],
+  [{ success: false, code: 'COPY_BROKEN_OFF', error: '' }, 'worlds or mods may be missing'],
+  [{ success: false, code: 'ROSETTA_MISSING', error: '' }, 'needs Rosetta'],
   [{ success: false, error: '' }, 'The game could not be started'],
 ])('a refused launch is told once: %o', async (answer, message, action) => {
   fakeApi.answer({

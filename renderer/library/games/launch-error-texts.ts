@@ -2,6 +2,9 @@ import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
 import { m } from '../../messages/messages.ts';
 
 const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
+  INSTALL_IN_PROGRESS: m.install_fail_busy,
+  COPY_BROKEN_OFF: m.launch_error_copy_broken_off,
+  ROSETTA_MISSING: m.launch_error_rosetta,
   LAUNCH_BLOCKED: m.launch_error_blocked,
   LAUNCH_FILES_BROKEN: m.launch_error_files_broken,
   LAUNCH_NO_SPACE: m.launch_error_no_space,
