@@ -4,6 +4,8 @@ import type { QuickplayTarget } from '../../../bridge/records/quickplay.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { broadcastToWindows } from '../../core/bridge.ts';
+import { isCopyBrokenOff } from '../../core/broken-off-copy.ts';
+import { showMainWindow } from '../../core/windows/main-window.ts';
 import { getInstanceManager, loadInstances } from '../records/instance-manager.ts';
 import { getGameRunner } from './game-runner.ts';
 
@@ -26,7 +28,7 @@ export async function autoLaunchInstance(id: string, source: LaunchSource): Prom
     // An impatient player has clicked twice.
     if (getGameRunner().isLaunchingOrRunning(id)) return;
     log.info(`Auto-launching ${id} (${source})`);
-    if (!(await start(id))) leaveToWindow(instance);
+    if (!(await start(instance))) leaveToWindow(instance);
   } catch (error) {
     log.error(`Auto-launch failed for ${id}:`, errorMessage(error));
   }
@@ -35,7 +37,7 @@ export async function autoLaunchInstance(id: string, source: LaunchSource): Prom
 /** Starts a game after its installation, for a window that was closed meanwhile. Never fails. */
 export async function launchForWindow(id: string, target?: QuickplayTarget): Promise<void> {
   const instance = getInstanceManager().getInstance(id);
-  if (instance && !(await start(id, target))) leaveToWindow(instance);
+  if (instance && !(await start(instance, target))) leaveToWindow(instance);
 }
 
 /**
@@ -57,13 +59,23 @@ export function leaveToWindow(
   broadcastToWindows('game:failed-start', {});
 }
 
-async function start(id: string, target?: QuickplayTarget): Promise<boolean> {
+async function start(
+  { id, directory }: InstanceRecord,
+  target?: QuickplayTarget,
+): Promise<boolean> {
   // An earlier failure is no news any more.
   failedStarts.delete(id);
   const runner = getGameRunner();
   const { installed, reason } = await runner.isInstalled(id);
   if (installed === false) {
     log.info(`${id} must be installed first: ${reason}`);
+    return false;
+  }
+  // The next launch only fails with a warning, and the one after it starts the game. The window must
+  // ask for both, or the player would never read the warning.
+  if (isCopyBrokenOff(directory)) {
+    log.info(`Not all files of ${id} were copied`);
+    showMainWindow();
     return false;
   }
   try {

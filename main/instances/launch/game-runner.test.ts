@@ -433,6 +433,9 @@ describe('a launch is refused', () => {
     await new Promise<void>((begin) => {
       markedWhile(directory, () => (begin(), end())).catch(() => {});
     });
+    // A shortcut has no page that could show the warning.
+    await runDataDirStartup();
+    await autoLaunchInstance('one', 'second-instance');
     expect(await refused('one')).toBe('COPY_BROKEN_OFF');
     expect(await refused('one')).toBeUndefined();
   });
