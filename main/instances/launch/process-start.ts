@@ -12,10 +12,20 @@ export async function processStart(pid: number): Promise<string> {
     case 'win32':
       return (await import('../../platform/win32/process-start.ts')).windowsProcessStart(pid);
     case 'darwin':
-      return (await promisify(execFile)('/bin/ps', ['-o', 'lstart=', '-p', String(pid)])).stdout;
+      return macProcessStart(pid);
     default:
       return linuxProcessStart(pid);
   }
+}
+
+/**
+ * `ps` writes the time as the environment says. That differs between a start in Terminal and one by
+ * the app, and a game may run through both.
+ */
+async function macProcessStart(pid: number): Promise<string> {
+  const args = ['-o', 'lstart=', '-p', String(pid)];
+  const { stdout } = await promisify(execFile)('/bin/ps', args, { env: { LC_ALL: 'C' } });
+  return stdout;
 }
 
 /**
