@@ -6,6 +6,7 @@ import path from 'node:path';
 import { promisify } from 'node:util';
 import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
+import { macLanguage } from './darwin/language.ts';
 import type { GpuDevice, SystemFacts } from './platform.ts';
 import { tryLoad } from './win32/try-load.ts';
 
@@ -32,8 +33,9 @@ export class DesktopSystem implements SystemFacts {
   }
 
   get locale(): string {
+    const language = platformInfo.isMacOS ? macLanguage() : undefined;
     // `Intl.DateTimeFormat` would return the same locale, but hold up the start for 20 ms.
-    return new Intl.PluralRules().resolvedOptions().locale;
+    return language ?? new Intl.PluralRules().resolvedOptions().locale;
   }
 
   async readableName(): Promise<string> {
