@@ -66,9 +66,22 @@ describe.skipIf(process.platform === 'win32')('the app on macOS', () => {
     await until(() => expect(readFileSync(trace, 'utf8')).toBe(starter));
   });
 
+  /** Puts a script in the place of a program of the system. */
+  const addTool = (name: string, script: string) =>
+    writeFileSync(path.join(home, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+
+  test('lets Terminal start the program where macOS lets only that read', async () => {
+    const starter = path.join(home, 'tarnwick');
+    writeFileSync(starter, 'echo started > "$HOME/trace"');
+    addTool('head', 'exit 1');
+    addTool('open', 'printf %s "$*" > "$HOME/trace"');
+    await keep(starter);
+    await open();
+    await until(() => expect(readFileSync(trace, 'utf8')).toBe(`-a Terminal ${starter}`));
+  });
+
   test('says where the program was, if that is gone', async () => {
-    const osascript = '#!/bin/sh\nfor text; do :; done\nprintf %s "$text" > "$HOME/trace"\n';
-    writeFileSync(path.join(home, 'osascript'), osascript, { mode: 0o755 });
+    addTool('osascript', 'for text; do :; done\nprintf %s "$text" > "$HOME/trace"');
     await keep("/Volumes/Zoë's disk/games/tarnwick");
     await open();
     expect(readFileSync(trace, 'utf8')).toContain("no longer in /Volumes/Zoë's disk/games:");

@@ -104,6 +104,9 @@ function describeApp(arch: string): string {
  * Returns the app's script, for the old Bash that macOS has. It ends at once: while it runs, macOS
  * doesn't start the app again, and a second start is what brings back a hidden window. With its end,
  * macOS also ends its group of processes. "set -m" gives the program a group of its own.
+ *
+ * In folders such as Documents, macOS may refuse a script that runs on without its app. Terminal can
+ * ask the player, so the program then starts there, as by a double click on the file.
  */
 function startScript(starter: string): string {
   const lost = `Tarnwick is no longer in ${path.dirname(starter)}: if you have moved it, start the file tarnwick once in its new folder.`;
@@ -111,7 +114,7 @@ function startScript(starter: string): string {
 starter=${quoteForSh(starter)}
 if [ -f "$starter" ]; then
   set -m
-  sh "$starter" </dev/null >/dev/null 2>&1 &
+  (head -n 1 "$starter" && exec sh "$starter"; open -a Terminal "$starter") </dev/null >/dev/null 2>&1 &
 else
   osascript -e 'on run argv' -e 'display alert "Tarnwick" message (item 1 of argv)' -e 'end run' ${quoteForSh(lost)}
 fi
