@@ -1,8 +1,6 @@
-import { existsSync } from 'node:fs';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
 import {
-  backupPath,
   forgetFormerContent,
   isJsonObject,
   readJsonWithBackup,
@@ -47,11 +45,6 @@ export function writeBootConfig(file: string, config: BootConfig): void {
   } catch (error) {
     log.warn(`The backup of ${file} is out of date:`, errorMessage(error));
   }
-}
-
-/** False if the file was written by an earlier version of the launcher, which kept no backup. */
-export function hasBootBackup(file: string): boolean {
-  return existsSync(backupPath(file));
 }
 
 function folderOf(value: unknown): string | undefined {

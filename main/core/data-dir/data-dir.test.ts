@@ -272,18 +272,10 @@ describe('the start', () => {
     expect(readBootConfig(bootFile)).toEqual({ dataDir: old, isMarked: true });
   });
 
-  test.each([
-    ['all', ['instances', 'instances.json']],
-    ['some', ['instances.json']],
-  ])('finishes a move that was killed with %s of the data in its place', async (_when, placed) => {
+  test('finishes a move that was killed while it cleared the old folder', async () => {
     const target = path.join(home, 'new');
-    for (const name of ['instances', 'instances.json']) {
-      const parent = placed.includes(name) ? target : path.join(target, '.arriving');
-      mkdirSync(parent, { recursive: true });
-      cpSync(path.join(old, name), path.join(parent, name), { recursive: true });
-    }
-    // With all in place, the launcher had begun to clear the old folder.
-    if (placed.length === 2) rmSync(path.join(old, 'instances/a/world'));
+    cpSync(old, target, { recursive: true, filter: (name) => !name.endsWith('note.txt') });
+    rmSync(path.join(old, 'instances/a/world'));
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
     await startWith(target).run();
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
@@ -292,13 +284,18 @@ describe('the start', () => {
   });
 
   test.each([
-    ['leaves an empty folder', (target: string) => mkdirSync(target)],
-    ['gives no answer', (target: string) => writeFileSync(target, '')],
-  ])('keeps the old folder while the drive with the copies %s', async (_, lose) => {
-    const target = path.join(home, 'new');
+    ['leaves an empty folder', 'new', (target: string) => mkdirSync(target)],
+    ['gives no answer', 'new', (target: string) => writeFileSync(target, '')],
+    ['leaves the default folder empty', 'default', (target: string) => mkdirSync(target)],
+  ])('keeps the old folder while the drive with the copies %s', async (_, name, lose) => {
+    const target = path.join(home, name);
     cpSync(old, `${target}-unplugged`, { recursive: true });
     lose(target);
-    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
+    writeBootConfig(bootFile, {
+      dataDir: name === 'default' ? undefined : target,
+      prevDataDir: old,
+      hasArrived: true,
+    });
     const startup = startWith(target);
     const running = startup.run();
     // The old folder may be half cleared already, so the player isn't asked whether to keep it.

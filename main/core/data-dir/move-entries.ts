@@ -56,14 +56,6 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
   onProgress(100);
 }
 
-/** Earlier versions noted the arrival before all copies were in their places. */
-export async function takeArrivals(target: string): Promise<void> {
-  const arrivals = path.join(target, ARRIVALS);
-  if (!(await isThere(arrivals))) return;
-  await takePlaces(await readdir(arrivals), arrivals, target, () => flushNames(target));
-  await removeIfPossible(arrivals);
-}
-
 /**
  * Ends a move whose data is all in its place: mends its links, and deletes what is left in the source.
  * That is hidden first, so that nobody who opens the source after a power cut finds half a library.

@@ -12,10 +12,10 @@ import { BOOT_FILE, DATA_DIR, DEFAULT_DATA_DIR, isDataDirEntry } from '../paths.
 import { getGames } from '../registry.ts';
 import { restartNow } from '../restart.ts';
 import { showMainWindow } from '../windows/main-window.ts';
-import { hasBootBackup, readBootConfig, writeBootConfig } from './boot-config.ts';
+import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { makeRoom, writeWithRoom } from './change.ts';
 import { assertReadableLibrary, DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
-import { leaveSource, moveDataDirEntries, takeArrivals } from './move-entries.ts';
+import { leaveSource, moveDataDirEntries } from './move-entries.ts';
 
 const log = createLogger('DataDir');
 
@@ -114,24 +114,19 @@ export class DataDirStartup {
   }
 
   async #resumeMove(): Promise<void> {
-    const { bootFile, dataDir, defaultDataDir, isAnyGameRunning, relaunch } = this.#options;
+    const { bootFile, dataDir, isAnyGameRunning, relaunch } = this.#options;
     const { prevDataDir: source, hasArrived } = readBootConfig(bootFile);
-    if (!source || source === dataDir) return;
-    // Once all has arrived, the source may be half cleared: it is no longer offered as a whole library.
-    const [kind, fallback] = hasArrived
-      ? (['unavailable', defaultDataDir] as const)
-      : (['move-failed', source] as const);
+    if (!source || source === dataDir || hasArrived) return;
     for (;;) {
       try {
-        if (hasArrived) return await takeArrivals(dataDir);
         if (!isAnyGameRunning()) return await this.#move(source);
         log.warn(`A game runs, and would go on saving there: the data stays in ${source}`);
         this.#recordFolder(source);
         break;
       } catch (error) {
         log.error('Data directory move failed:', error);
-        const answer = await this.#askUser({ kind, path: dataDir }, error, fallback);
-        if (answer === 'fallback') break;
+        const trouble = { kind: 'move-failed', path: dataDir } as const;
+        if ((await this.#askUser(trouble, error, source)) === 'fallback') break;
       }
     }
     relaunch();
@@ -172,10 +167,10 @@ export class DataDirStartup {
   async #settle(): Promise<void> {
     const { bootFile, dataDir, defaultDataDir } = this.#options;
     const { prevDataDir, hasArrived = false, isMarked = false } = readBootConfig(bootFile);
-    const isDefault = dataDir === defaultDataDir;
-    if (!isDefault) await this.#untilAvailable({ isKnown: isMarked || hasArrived });
     const former = hasArrived ? prevDataDir : undefined;
-    if (!former && (isDefault || (isMarked && hasBootBackup(bootFile)))) return;
+    if (!former && dataDir === defaultDataDir) return;
+    await this.#untilAvailable({ isKnown: isMarked || hasArrived });
+    if (isMarked) return;
     try {
       if (former) await this.#clear(former);
       this.#recordFolder(dataDir);
