@@ -19,6 +19,7 @@ import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
+import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { openPage } from '../../../tests/page.ts';
 import { until } from '../../../tests/until.ts';
 import { platformInfo } from '../../base/platform-info.ts';
@@ -29,6 +30,7 @@ import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { changeDataDir } from './change.ts';
 import { isLibrary } from './data-folder.ts';
 import { leaveSource, moveDataDirEntries } from './move-entries.ts';
+import { mendLinks } from './moved-links.ts';
 import { isReadableName } from './readable-name.ts';
 import { DataDirStartup } from './startup.ts';
 
@@ -77,8 +79,10 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
     isMoved = (name: string) => name !== 'note.txt',
     noteArrival = async () => {},
   ) => {
-    await moveDataDirEntries({ source: old, target, isMoved, onProgress: () => {}, noteArrival });
-    await leaveSource({ source: old, target, isMoved });
+    const folders = { source: old, target, isMoved };
+    await moveDataDirEntries({ ...folders, onProgress: () => {}, noteArrival });
+    await mendLinks(target, folders);
+    await leaveSource(folders);
   };
 
   beforeEach(() => {
@@ -146,12 +150,15 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
 
   test('that can’t be noted is taken back', async () => {
     const before = list(old);
+    fill(target, { 'instances.json': 'other' });
     const noteArrival = async (): Promise<void> => {
-      expect(list(target)).toContain('instances.json');
+      expect(read(target, 'instances.json')).toBe('list');
       throw new Error('The disk is full');
     };
     await expect(move(undefined, noteArrival)).rejects.toThrow('The disk is full');
-    expect([list(old), list(target)]).toEqual([before, []]);
+    expect([list(old), list(target)]).toEqual([before, ['instances.json']]);
+    const libraries = [old, target].map((folder) => read(folder, 'instances.json'));
+    expect(libraries).toEqual(['list', 'other']);
     expect(read(old, 'instances/a/world')).toBe('mine');
   });
 });
@@ -196,6 +203,7 @@ describe('the start', () => {
   test('finishes a pending move', async () => {
     const target = path.join(home, 'new');
     mkdirSync(target);
+    symlinkSync(path.join(old, 'instances/a'), path.join(old, 'instances/b'));
     writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
     const startup = startWith(target);
     const locked: boolean[] = [];
@@ -205,26 +213,29 @@ describe('the start', () => {
     expect(startup.status).toEqual({ phase: 'complete', percent: 100 });
     expect(readBootConfig(bootFile)).toEqual({ dataDir: target, isMarked: true });
     expect(list(target)).toEqual(['.tarnwick', 'instances', 'instances.json']);
+    expect(read(target, 'instances/b/world')).toBe('mine');
     // The lock keeps the program from ending when the player closes the window meanwhile.
     expect([locked.includes(true), isAnyInstanceLocked()]).toEqual([true, false]);
   });
 
   test.runIf(hasOtherVolume)(
-    'notes that all has arrived before it clears the old folder',
+    'notes that all has arrived, with its links mended, before it clears the old folder',
     async () => {
       const target = path.join(otherVolume, 'new');
       mkdirSync(target);
+      symlinkSync(path.join(old, 'instances/a'), path.join(old, 'instances/b'));
       writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
       let atArrival: unknown;
       openPage(new RecordingPlatform()).migration.onStatus(({ phase, percent }) => {
         if (phase !== 'running' || percent < 100) return;
         atArrival ??= [
           readBootConfig(bootFile).hasArrived,
+          readlinkSync(path.join(target, 'instances/b')),
           existsSync(path.join(old, 'instances')),
         ];
       });
       await startWith(target).run();
-      expect(atArrival).toEqual([true, true]);
+      expect(atArrival).toEqual([true, path.join(target, 'instances/a'), true]);
     },
   );
 
@@ -283,6 +294,33 @@ describe('the start', () => {
     expect(list(old)).toEqual(['note.txt']);
   });
 
+  test.runIf(hasOtherVolume).each([
+    ['the copies', 0, true],
+    ['their places', 1, true],
+    ['the links', 2, false],
+    ['the record', 3, false],
+  ])('loses nothing if the drive fails to flush %s', async (_, earlier, isAsked) => {
+    const target = path.join(otherVolume, 'new');
+    mkdirSync(target);
+    // Windows knows only absolute links to folders.
+    symlinkSync(path.join(old, 'instances/a'), path.join(old, 'instances/b'));
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old });
+    const run = async (): Promise<void> => {
+      const startup = startWith(target);
+      const running = startup.run();
+      const error = { kind: 'move-failed', path: target, reason: 'EIO' } as const;
+      await (isAsked ? hasError(startup, error) : running);
+      expect(read(old, 'instances/a/world')).toBe('mine');
+      startup.recover('retry');
+      await running;
+    };
+    expect(await whenFlushFails('EIO', run, { earlier })).toBeUndefined();
+    fill(target, { 'instances/b/played': 'later' });
+    await startWith(target).run();
+    expect(list(old)).toEqual(['note.txt']);
+    expect(read(target, 'instances/a/played')).toBe('later');
+  });
+
   test.each([
     ['leaves an empty folder', 'new', (target: string) => mkdirSync(target)],
     ['gives no answer', 'new', (target: string) => writeFileSync(target, '')],
@@ -321,6 +359,15 @@ describe('the start', () => {
     renameSync(`${old}-hidden`, old);
     await startWith(target).run();
     expect(list(old)).toEqual(['note.txt']);
+  });
+
+  test('keeps the data if the player has put a link to it in the place of the old folder', async () => {
+    const target = path.join(home, 'new');
+    renameSync(old, target);
+    symlinkSync(target, old, 'junction');
+    writeBootConfig(bootFile, { dataDir: target, prevDataDir: old, hasArrived: true });
+    await startWith(target).run();
+    expect(read(target, 'instances/a/world')).toBe('mine');
   });
 
   test('finds a data folder without its mark, also when the record of its place is damaged', async () => {

@@ -4,9 +4,10 @@ import path from 'node:path';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
-import { flushFolder, flushNames } from '../../base/files/flush.ts';
+import { flushFolder } from '../../base/files/flush.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
+import { isSameFile } from '../../base/files/status.ts';
 import {
   clearHiddenLeftovers,
   hideForDeletion,
@@ -30,7 +31,8 @@ export interface DataMove extends LinkMove {
 
 /**
  * Brings the data to another folder; when that fails, both folders are as they were. On another drive
- * these are copies: the source stays whole until `leaveSource` is called.
+ * these are copies, with their links mended: the source stays whole until `leaveSource` is called. On
+ * the same drive, call `mendLinks` afterwards.
  */
 export async function moveDataDirEntries(move: DataMove): Promise<void> {
   const { source, target, isMoved, onProgress, noteArrival } = move;
@@ -44,11 +46,9 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
       // If a power cut broke off an earlier move, its copies may still be here.
       await removeAll(arrivals);
       await copyAll(names, move, arrivals);
+      await mendLinks(arrivals, move);
       await flushFolder(arrivals);
-      await takePlaces(names, arrivals, target, async () => {
-        await flushNames(target);
-        await noteArrival();
-      });
+      await takePlaces(names, arrivals, target, noteArrival);
     } finally {
       await removeIfPossible(arrivals);
     }
@@ -57,13 +57,12 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
 }
 
 /**
- * Ends a move whose data is all in its place: mends its links, and deletes what is left in the source.
- * That is hidden first, so that nobody who opens the source after a power cut finds half a library.
+ * Deletes what a move has left in the source. That is hidden first, so that nobody who opens the
+ * source after a power cut finds half a library.
  */
-export async function leaveSource(move: LinkMove): Promise<void> {
-  const { source, isMoved } = move;
-  await mendLinks(move);
-  if (!(await isThere(source))) return;
+export async function leaveSource({ source, target, isMoved }: LinkMove): Promise<void> {
+  // The player may have put a link to the new folder in the old one's place.
+  if (!(await isThere(source)) || isSameFile(source, target)) return;
   for (const name of inOrderOfArrival((await readdir(source)).filter(isMoved)).toReversed()) {
     const place = path.join(source, name);
     // Windows can't rename a folder while a file in it is open, but the other files can go.

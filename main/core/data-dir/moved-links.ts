@@ -18,11 +18,11 @@ export interface LinkMove {
 }
 
 /**
- * Replaces the links in the target that the move has broken: relative ones that lead out of the data,
- * and absolute ones that lead into it. Calling this again changes nothing, so a move that was killed
- * meanwhile can go on.
+ * Replaces the links that the move breaks: relative ones that lead out of the data, and absolute ones
+ * that lead into it. `folder` is the target, or where the copies wait until all have arrived. Calling
+ * this again changes nothing, so a move that was killed meanwhile can go on.
  */
-export async function mendLinks(move: LinkMove): Promise<void> {
+export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
   // Either folder may itself be a link. Relative links inside start from the real folder.
   const [source, target] = [await realPlace(move.source), await realPlace(move.target)];
 
@@ -37,7 +37,7 @@ export async function mendLinks(move: LinkMove): Promise<void> {
 
   const mend = async (link: string): Promise<void> => {
     const text = await readlink(link);
-    const parent = path.dirname(path.relative(move.target, link));
+    const parent = path.dirname(path.relative(folder, link));
     const destination = newPlaceOf(path.resolve(source, parent, text));
     if (path.resolve(target, parent, text) === destination) return;
     const anew = `${link}.${randomUUID().slice(0, 8)}`;
@@ -47,7 +47,7 @@ export async function mendLinks(move: LinkMove): Promise<void> {
     await renameReplacing(anew, link);
   };
 
-  for await (const link of linksIn(move.target, move.isMoved)) {
+  for await (const link of linksIn(folder, move.isMoved)) {
     await mend(link).catch((error: unknown) => {
       log.warn(`The link ${link} may lead nowhere now:`, errorMessage(error));
     });

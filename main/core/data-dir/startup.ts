@@ -16,6 +16,7 @@ import { readBootConfig, writeBootConfig } from './boot-config.ts';
 import { makeRoom, writeWithRoom } from './change.ts';
 import { assertReadableLibrary, DATA_MARK, holdsData, LIBRARY } from './data-folder.ts';
 import { leaveSource, moveDataDirEntries } from './move-entries.ts';
+import { mendLinks } from './moved-links.ts';
 
 const log = createLogger('DataDir');
 
@@ -145,8 +146,11 @@ export class DataDirStartup {
       writeBootConfig(bootFile, { dataDir: chosen });
       return;
     }
-    const noteArrival = (): void =>
+    const noteArrival = async (): Promise<void> => {
+      // Otherwise a power cut could undo the move and leave the record of it.
+      await flushNames(dataDir);
       writeBootConfig(bootFile, { dataDir: chosen, prevDataDir: source, hasArrived: true });
+    };
     log.info(`Data directory move pending: ${source} -> ${dataDir}`);
     this.#setStatus({ phase: 'running', percent: 0 });
     // A chosen folder isn't created: with its drive missing, data would go to another drive.
@@ -182,13 +186,20 @@ export class DataDirStartup {
   /** Clears the former folder. What can't be deleted stays there. */
   async #clear(source: string): Promise<void> {
     const { bootFile, dataDir } = this.#options;
+    const move = { source, target: dataDir, isMoved: isDataDirEntry };
     this.#setStatus({ phase: 'running', percent: 100 });
     try {
-      // A power cut must not bring back the record of before, by which all is still in the source.
-      await writeWithRoom(() => flushNames(path.dirname(bootFile)), this.#options);
-      await withEveryInstance(() =>
-        leaveSource({ source, target: dataDir, isMoved: isDataDirEntry }),
-      );
+      await withEveryInstance(async () => {
+        // Comes first: if the source has to stay for now, the player must not save there through an
+        // old link, since a later start deletes it.
+        await mendLinks(dataDir, move);
+        // A power cut must bring back neither the old links nor the record by which all is still in
+        // the source.
+        for (const folder of [dataDir, path.dirname(bootFile)]) {
+          await writeWithRoom(() => flushNames(folder), this.#options);
+        }
+        await leaveSource(move);
+      });
       log.info('Data directory move complete');
     } finally {
       // The player can go on: all data is in its place.
