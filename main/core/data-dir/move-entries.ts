@@ -46,6 +46,8 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
       // If a power cut broke off an earlier move, its copies may still be here.
       await removeAll(arrivals);
       await copyAll(names, move, arrivals);
+      // Not later: if the new drive drops out just after the arrival, the source stays for a while, and
+      // the player must not save there through an old link.
       await mendLinks(arrivals, move);
       await flushFolder(arrivals);
       await takePlaces(names, arrivals, target, noteArrival);

@@ -41,7 +41,8 @@ export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
     const destination = newPlaceOf(path.resolve(source, parent, text));
     if (path.resolve(target, parent, text) === destination) return;
     const anew = `${link}.${randomUUID().slice(0, 8)}`;
-    // Only Windows needs the kind of link. A junction needs no administrator's rights there.
+    // Only Windows needs the kind of link. A junction needs no administrator's rights there. It suits
+    // all copies that still wait: on Windows, `copyTrees` copies a file in place of a link to it.
     const isFile = (await statusOf(destination))?.isFile();
     await symlink(destination, anew, isFile ? 'file' : 'junction');
     await renameReplacing(anew, link);
