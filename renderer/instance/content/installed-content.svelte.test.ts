@@ -255,6 +255,14 @@ test('an item that can’t be deleted or switched says why', async () => {
   ]);
 });
 
+test('a double click with Shift on "Delete" leaves the other copy of the mod', async () => {
+  const copies = ['new', 'old'].map((name) => item(name, { projectId: 'library' }));
+  await install(copies);
+  const presses = [1, 2].map(() => actions.delete(copies[0]!, { isSure: true }));
+  await Promise.all(presses);
+  expect(fakeApi.calls('content.mods.remove')).toHaveLength(1);
+});
+
 test('a world is never deleted without a question', async () => {
   const world = item('island', { contentType: 'world' });
   await install([world]);

@@ -14,6 +14,8 @@ import type { InstalledList } from './installed-list.svelte.ts';
 export class RowActions {
   /** The item that the user is asked about. */
   #toDelete = $state.raw<ContentItem | null>(null);
+  /** The files that are being deleted. */
+  readonly #deleting = new Set<string>();
   readonly #instanceId: string;
   readonly #list: InstalledList;
   readonly #selection: ContentSelection;
@@ -95,7 +97,12 @@ export class RowActions {
   }
 
   async #remove(item: ContentItem): Promise<void> {
+    const { filePath } = item;
+    // A second request would delete another copy of the same mod, if there is one.
+    if (this.#deleting.has(filePath)) return;
+    this.#deleting.add(filePath);
     const answer = await contentStore.removeMod(this.#instanceId, item);
+    this.#deleting.delete(filePath);
     if (!answer.success) tellFailure(m.common_delete_failed(), answer.error);
   }
 }
