@@ -72,6 +72,33 @@ test.each([
   element.remove();
 });
 
+test.each([
+  ['the same button', '#add', '#add', true],
+  ['another button', '#add', '#remove', false],
+  ['text that a button had covered', '#add', 'p', false],
+  ['other text', 'p', 'i', true],
+  ['the box of a label', 'label', 'input', true],
+  ['another button of the same place', '#back', '#further-back', true],
+])('the second press of a double click on %s counts: %s %s %s', (_, first, second, expected) => {
+  const page = document.body.appendChild(document.createElement('div'));
+  page.innerHTML = `
+    <button id="add"></button><button id="remove"></button><p></p><i></i>
+    <button id="back" data-place="back"></button><button id="further-back" data-place="back"></button>
+    <label><input type="checkbox"></label>`;
+  const heard = vi.fn();
+  for (const type of ['click', 'dblclick']) page.addEventListener(type, heard);
+  const dispatch = (type: string, target: string, detail: number) =>
+    page
+      .querySelector(target)!
+      .dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
+  dispatch('click', first, 1);
+  heard.mockClear();
+  expect(dispatch('click', second, 2)).toBe(expected);
+  expect(dispatch('dblclick', second, 2)).toBe(expected);
+  expect(heard).toHaveBeenCalledTimes(expected ? 2 : 0);
+  page.remove();
+});
+
 test('a search is reported once after typing, and clearing wins over what was typed', () => {
   vi.useFakeTimers();
   const onSearchChange = vi.fn();

@@ -1,14 +1,4 @@
 /**
- * Ignores the second press of a double click. For a button that comes under the pointer when another
- * one is pressed: the second press was still meant for the other one.
- */
-export function firstPress(act: (event: MouseEvent) => void): (event: MouseEvent) => void {
-  return (event) => {
-    if (event.detail < 2) act(event);
-  };
-}
-
-/**
  * For `onpointerenter` of an element whose buttons show only on hover or focus. A touch that shows
  * a button mustn't also press it, so styles must disable the buttons while `data-unseen` is set.
  */
@@ -35,8 +25,9 @@ const DOUBLE_CLICK_REACH = 30;
 let first = { place: null as Element | string | null, x: 0, y: 0 };
 
 /**
- * For `onclickcapture` of a window: ignores the second press of a double click if the first one has
- * put something else under the pointer, such as a new page or a dialog.
+ * For `onclickcapture` and `ondblclickcapture` of a window: the second press of a double click counts
+ * only on the control that got the first one. Whatever has come under the pointer meanwhile, such as
+ * a dialog or the next row of a list, wasn't meant.
  */
 export function ignoreStrayPress(event: MouseEvent): void {
   const { detail, clientX: x, clientY: y } = event;
@@ -50,8 +41,13 @@ export function ignoreStrayPress(event: MouseEvent): void {
   event.preventDefault();
 }
 
-/** Returns the text of the nearest `data-place`, or the dialog or popover if that is nearer. */
+/**
+ * Returns the pressed control, or what surrounds it if no control was pressed. Its `data-place`, if
+ * it has one, stands for it: the same element can come to mean something else, and another the same.
+ */
 function placeOf(pressed: Element): Element | string | null {
-  const place = pressed.closest<HTMLElement>('[role="dialog"], [popover], [data-place]');
+  const place =
+    pressed.closest('label') ??
+    pressed.closest<HTMLElement>('button, a, [role="dialog"], [popover], [data-place]');
   return place?.dataset.place ?? place;
 }

@@ -1,4 +1,5 @@
 import { afterAll, afterEach, vi } from 'vitest';
+import { ignoreStrayPress } from '../controls/first-press.ts';
 import { fakeApi } from './fake-api.ts';
 
 /** Adds browser functions that jsdom lacks. As jsdom draws nothing, animations end at once. */
@@ -47,6 +48,10 @@ function tellToggle(popover: HTMLElement, newState: string): void {
     popover.dispatchEvent(Object.assign(new Event(type), { newState }));
   }
 }
+
+// The windows do this too.
+window.addEventListener('click', ignoreStrayPress, true);
+window.addEventListener('dblclick', ignoreStrayPress, true);
 
 afterEach(() => fakeApi.reset());
 

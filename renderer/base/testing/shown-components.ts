@@ -33,6 +33,12 @@ export function press(name: string): void {
   flushSync();
 }
 
+/** The second press of a double click. It falls on this button, which the first one has put there. */
+export function pressAgain(name: string): void {
+  findButton(name)!.dispatchEvent(new MouseEvent('click', { bubbles: true, detail: 2 }));
+  flushSync();
+}
+
 /** Resolves once every request is answered and the page shows the results. */
 export async function settled(): Promise<void> {
   flushSync();

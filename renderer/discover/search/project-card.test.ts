@@ -11,10 +11,11 @@ import {
   sampleProject,
   sampleProjectVersion,
 } from '../../base/testing/sample-records.ts';
-import { findButton, press, show } from '../../base/testing/shown-components.ts';
+import { findButton, press, pressAgain, show } from '../../base/testing/shown-components.ts';
 import { downloadsStore } from '../../library/downloads/downloads-store.svelte.ts';
 import { instancesStore } from '../../library/instances/instances-store.svelte.ts';
 import { dependencyProposalStore } from '../install/dependency-proposal-store.svelte.ts';
+import DependencyProposalDialog from '../install/DependencyProposalDialog.svelte';
 import { installTargetStore } from '../install/install-target-store.svelte.ts';
 import InstallTargetPicker from '../install/InstallTargetPicker.svelte';
 import ProjectCard from './ProjectCard.svelte';
@@ -197,6 +198,32 @@ test('two projects that are installed at once ask for their instances one after 
   expect(installTargetStore.payload?.project.name).toBe('Lanterns Everywhere');
   installTargetStore.cancel();
   await settle();
+});
+
+test('a double click answers one question about an installation, not also the next', () => {
+  show(InstallTargetPicker, {});
+  show(DependencyProposalDialog, {});
+  for (const id of ['first', 'second']) {
+    const project = sampleProject({ id });
+    const version = sampleProjectVersion({ id, gameVersions: ['1.20.1'], loaders: ['quilt'] });
+    void installTargetStore.pickInstance(project, [version]);
+    void dependencyProposalStore.open({
+      targetProject: project,
+      targetVersion: version,
+      missingRequired: [],
+      incompatibleInstalled: [],
+      unresolvable: [],
+    });
+  }
+  flushSync();
+  for (const button of ['Meadow 1.20.1 • Quilt', 'Install']) {
+    press(button);
+    pressAgain(button);
+  }
+  expect(installTargetStore.payload?.project.id).toBe('second');
+  expect(dependencyProposalStore.payload?.targetVersion.id).toBe('second');
+  installTargetStore.cancel();
+  dependencyProposalStore.cancel();
 });
 
 test('the dependencies of a mod are looked up only once the installation before it has ended', async () => {

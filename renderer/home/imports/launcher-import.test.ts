@@ -2,7 +2,13 @@ import { flushSync } from 'svelte';
 import { afterEach, beforeEach, expect, test } from 'vitest';
 import type { ImportItem, ImportList } from '../../../bridge/records/launcher-import.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { findButton, press, settled, show } from '../../base/testing/shown-components.ts';
+import {
+  findButton,
+  press,
+  pressAgain,
+  settled,
+  show,
+} from '../../base/testing/shown-components.ts';
 import LauncherImportDialogHost from '../../discover/imports/LauncherImportDialogHost.svelte';
 import { groupImportItems } from './import-items.ts';
 import { importPercentage } from './import-run.svelte.ts';
@@ -76,6 +82,7 @@ test('only the chosen profile of a shared folder is imported, and failures are s
   await settled();
   press('Continue');
   await settled();
+  pressAgain('Import');
   press('b');
   press('Import');
   await settled();

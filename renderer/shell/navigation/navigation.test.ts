@@ -4,7 +4,6 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { until } from '../../../tests/until.ts';
 import { authStore } from '../../accounts/signin/auth-store.svelte.ts';
 import { updaterStore } from '../../base/background/updater-store.svelte.ts';
-import { ignoreStrayPress } from '../../base/controls/first-press.ts';
 import { layoutStore } from '../../base/preferences/layout-store.svelte.ts';
 import {
   navigateTo,
@@ -275,7 +274,6 @@ test('the navigation shows "Friends" only for Microsoft accounts', async () => {
 });
 
 test('a second press does nothing on the page that the first one opened, but "Back" takes both', async () => {
-  window.addEventListener('click', ignoreStrayPress, true);
   navigateTo('library');
   navigateToDetail('server', 'valley');
   show(MainContent, { currentPage: 'detail' as const });
@@ -297,5 +295,4 @@ test('a second press does nothing on the page that the first one opened, but "Ba
   expect(navigationStore.params?.slug).toBe('valley');
   click(button('Back'), 2);
   expect(navigationStore.page).toBe('servers');
-  window.removeEventListener('click', ignoreStrayPress, true);
 });
