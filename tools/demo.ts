@@ -6,6 +6,8 @@ import { spawn } from 'node:child_process';
 import { randomInt } from 'node:crypto';
 import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { defaultSettings } from '../bridge/default-settings.ts';
+import { platformInfo } from '../main/base/platform-info.ts';
 import { startServices } from '../tests/services/all.ts';
 import { StandIn } from '../tests/services/server.ts';
 import { isRunningIn } from './packages.mjs';
@@ -23,6 +25,13 @@ if (await isRunningIn(home)) {
 
 async function startWithServices(): Promise<void> {
   mkdirSync(home, { recursive: true });
+
+  // The game has no window, so the launcher's own must stay when it starts.
+  const settingsFile = path.join(home, 'settings.json');
+  if (!existsSync(settingsFile)) {
+    const settings = { ...defaultSettings(platformInfo.platform), minimizeOnLaunch: false };
+    writeFileSync(settingsFile, JSON.stringify(settings));
+  }
 
   // The files of earlier runs name addresses of the services, so each service keeps its port.
   const portsFile = path.join(home, 'demo-ports.json');
