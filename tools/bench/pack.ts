@@ -1,7 +1,7 @@
 import { fork } from 'node:child_process';
 import { createHash } from 'node:crypto';
 import { once } from 'node:events';
-import { mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
+import { mkdir, mkdtemp, open, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { request } from 'undici';
@@ -26,6 +26,7 @@ import { noise } from './servers/static-files.ts';
 const MODS = 200;
 const OVERRIDES = 2000;
 const DOWNLOADS_AT_ONCE = 6;
+const FLUSHES_AT_ONCE = 2;
 const WRITES_AT_ONCE = 16;
 const ROUNDS = 7;
 const EXPORTED = [5000, 20_000];
@@ -93,13 +94,16 @@ async function installPack(localFilePath: string): Promise<void> {
 async function installPlainly(pack: string, mods: MrpackFile[], folder: string): Promise<void> {
   await mkdir(path.join(folder, 'mods'), { recursive: true });
   const fetching = createLimiter(DOWNLOADS_AT_ONCE);
+  const flushing = createLimiter(FLUSHES_AT_ONCE);
   await Promise.all(
     mods.map((mod) =>
       fetching(async () => {
         const bytes = await (await request(mod.downloads[0]!)).body.bytes();
         const sha512 = createHash('sha512').update(bytes).digest('hex');
         if (sha512 !== mod.hashes.sha512) throw new Error(`Wrong: ${mod.path}`);
-        await writeFile(path.join(folder, mod.path), bytes);
+        await using file = await open(path.join(folder, mod.path), 'w');
+        await file.writeFile(bytes);
+        await flushing(() => file.sync());
       }),
     ),
   );
