@@ -2,7 +2,7 @@ import { API } from '../bridge/api.ts';
 import { registerAccountRequests } from './accounts/requests.ts';
 import { registerContentRequests } from './content/requests.ts';
 import { registerAnalyticsRequests } from './core/analytics/analytics.ts';
-import { connectBridge, holdRequests } from './core/bridge.ts';
+import { connectBridge, holdServed } from './core/bridge.ts';
 import { registerDataDirRequests } from './core/data-dir/requests.ts';
 import { dataDirWaiting } from './core/data-dir/startup.ts';
 import { registerMakerServicesRequests } from './core/maker-services/requests.ts';
@@ -18,25 +18,18 @@ import { getJavaRuntimeManager } from './gamefiles/java/runtime-manager.ts';
 import { registerVersionsRequests } from './gamefiles/versions/requests.ts';
 import { registerInstanceRequests } from './instances/requests.ts';
 
-/**
- * Requests that read or write the data folder. They wait until it can be used: earlier, they could
- * create an empty folder while its drive is missing, or write into it while data is moved there.
- */
-const IN_DATA_FOLDER = [
-  API.content,
-  API.game,
-  API.installation,
-  API.instances,
-  API.java,
-  API.playtime,
-  API.quickplay,
-  API.storage,
-  API.versions,
-];
-
 export function registerRequests(): void {
   connectBridge();
-  holdRequests(IN_DATA_FOLDER, dataDirWaiting);
+
+  registerVersionsRequests();
+  registerJavaRequests(getJavaRuntimeManager());
+  registerInstanceRequests();
+  registerContentRequests();
+  // What these rooms serve waits until the data folder can be used: earlier, it could create an empty
+  // folder while the drive is missing, or write into it while data is moved there. What concerns the
+  // program itself needs no data folder.
+  holdServed(dataDirWaiting, { except: API.app });
+
   registerAppWindowRequests();
   registerSettingsRequests();
   registerNotificationRequests();
@@ -45,10 +38,6 @@ export function registerRequests(): void {
   registerUpdaterRequests(getUpdateManager());
   registerDataDirRequests();
   registerAccountRequests();
-  registerVersionsRequests();
-  registerJavaRequests(getJavaRuntimeManager());
-  registerInstanceRequests();
-  registerContentRequests();
   registerMakerServicesRequests();
   registerAnalyticsRequests();
 }

@@ -38,16 +38,16 @@ export function serveWindow<G extends object>(
   }
 }
 
-/** Requests of these groups first wait for the promise that `until` returns, if it returns one. */
-export function holdRequests(groups: object[], until: () => Promise<unknown> | undefined): void {
-  for (const channel of groups.flatMap(channelsIn)) held.set(channel, until);
-}
-
-function channelsIn(group: object): string[] {
-  return Object.values(group).flatMap((member: { kind?: string; channel?: string }) => {
-    if (member.kind === undefined) return channelsIn(member);
-    return member.kind === 'request' ? [member.channel!] : [];
-  });
+/**
+ * All requests that are served by now, except those of one group, first wait for the promise that
+ * `until` returns, if it returns one.
+ */
+export function holdServed(
+  until: () => Promise<unknown> | undefined,
+  { except }: { except: object },
+): void {
+  for (const channel of handlers.keys()) held.set(channel, until);
+  for (const name of Object.keys(except)) held.delete(channelOf(except, name));
 }
 
 function channelOf(group: object, name: string): string {
