@@ -26,7 +26,8 @@ if (await isRunningIn(home)) {
 async function startWithServices(): Promise<void> {
   mkdirSync(home, { recursive: true });
 
-  // The game has no window, so the launcher's own must stay when it starts.
+  // The game has no window, so the launcher's own must stay when it starts. The file holds all settings:
+  // with some missing, it would count as an earlier version's, and its user would get no welcome.
   const settingsFile = path.join(home, 'settings.json');
   if (!existsSync(settingsFile)) {
     const settings = { ...defaultSettings(platformInfo.platform), minimizeOnLaunch: false };
