@@ -21,7 +21,7 @@ describe('a message', () => {
     localeStore.setLocale('pl');
     expect(m.common_cancel()).toBe('Anuluj');
     expect(m.common_cancel({}, { locale: 'es' })).toBe('Cancelar');
-    for (const locale of ['en', 'PL', 'pt-BR', 'de', '']) {
+    for (const locale of ['en', 'PL', 'pt-BR', 'xx', '']) {
       expect(m.common_cancel({}, { locale })).toBe('Cancel');
     }
   });
@@ -62,9 +62,9 @@ test('the messages are in the order of their keys, with `m` among them', () => {
 describe('the language', () => {
   test.each([
     ['the stored choice', 'es', ['pl'], 'es'],
-    ['the first language we speak', null, ['de-DE', 'pt-BR', 'pl'], 'pt'],
-    ['not an unknown stored one', 'fr', ['pl'], 'pl'],
-    ['English for want of a better one', null, ['PT-BR', 'de'], 'en'],
+    ['the first language we speak', null, ['xx-XX', 'pt-BR', 'pl'], 'pt'],
+    ['not an unknown stored one', 'xx', ['pl'], 'pl'],
+    ['English for want of a better one', null, ['PT-BR', 'xx'], 'en'],
   ])('at start is %s', async (_, stored, languages, expected) => {
     if (stored) localStorage.setItem('preferred-locale', stored);
     else localStorage.removeItem('preferred-locale');
