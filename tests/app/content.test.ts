@@ -1,5 +1,4 @@
 import { readdirSync, rmSync, writeFileSync } from 'node:fs';
-import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { Api } from '../../bridge/api.ts';
 import type { ContentItem, ContentPlatform, ContentType } from '../../bridge/records/content.ts';
@@ -66,7 +65,7 @@ interface Wanted {
 }
 
 function filesOf(id: string, folder: string): string[] {
-  return readdirSync(path.join(program.home, 'data', 'instances', id, folder)).sort();
+  return readdirSync(program.inInstance(id, folder)).sort();
 }
 
 test('content is found, installed, kept up to date, switched, repaired and copied', async () => {
@@ -96,7 +95,7 @@ test('content is found, installed, kept up to date, switched, repaired and copie
   expect(filesOf(id, 'mods')).toContain('lanterns-everywhere-2.1.0.jar.disabled');
   expect(await toggle()).toEqual({ success: true });
 
-  const damaged = path.join(program.home, 'data', 'instances', id, lanterns!.filePath);
+  const damaged = program.inInstance(id, lanterns!.filePath);
   writeFileSync(damaged, 'half a jar');
   const repair = (api: Api, id: string) => api.content.manifest.verifyAndRepair(id);
   expect(await program.api(repair, id)).toMatchObject({ success: true, healthy: 2, repaired: 1 });

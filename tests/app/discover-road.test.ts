@@ -1,5 +1,4 @@
 import { readdirSync } from 'node:fs';
-import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
@@ -21,7 +20,7 @@ afterAll(async () => {
 });
 
 const filesIn = (instance: string, folder: string) =>
-  readdirSync(path.join(program.home, 'data/instances', instance, folder)).sort();
+  readdirSync(program.inInstance(instance, folder)).sort();
 
 test('a player finds a mod, looks at it and installs it with what it needs', async () => {
   player.explainFailure(program);

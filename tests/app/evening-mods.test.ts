@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -7,7 +7,7 @@ import { startServices, type Services } from '../services/all.ts';
 import { until } from '../until.ts';
 import { LOADING_SCREEN_CRASH } from './loading-screen-crash.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 import { hasScreen, Screen } from './screen.ts';
 
 /** The mods that both versions of the modpack bring. */
@@ -50,8 +50,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
     return [program, await Player.signedIn(program, road)];
   }
 
-  const inInstance = (...names: string[]): string =>
-    path.join(program.home, 'data/instances/copper-coast', ...names);
+  const inInstance = (...names: string[]): string => program.inInstance('copper-coast', ...names);
   const untilThere = (mods: string[]): Promise<void> =>
     until(() => expect(readdirSync(inInstance('mods')).sort()).toEqual(mods.toSorted()));
 
@@ -157,10 +156,7 @@ describe.skipIf(!hasScreen)('one evening', () => {
     await player.page.locator('li ::-p-text(Old harbour)').hover();
     await player.take('worlds');
     await player.press('Play world');
-    await waitFor('the game to begin in the world', async () => {
-      const { args } = JSON.parse(readFileSync(inInstance('tiny-game-run.json'), 'utf8'));
-      return args.includes('Harbour') || undefined;
-    });
+    expect((await program.runningGame('copper-coast')).args).toContain('Harbour');
     await player.see('Running');
     await player.take('plays');
   }, 300_000);

@@ -34,7 +34,7 @@ afterAll(async () => {
   browser.remove();
 });
 
-const inFarm = (file: string) => path.join(program.home, 'data/instances/quiet-farm', file);
+const inFarm = (file: string) => program.inInstance('quiet-farm', file);
 
 /** What the game leaves in the world. */
 const HARVEST = 'saves/Quiet Farm/data/harvest.txt';

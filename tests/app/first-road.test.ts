@@ -1,5 +1,4 @@
 import { writeFileSync } from 'node:fs';
-import path from 'node:path';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
@@ -76,8 +75,7 @@ test('a newcomer signs in, creates an instance, plays, crashes, repairs and play
   await page.keyboard.press('Escape');
   await player.seeNoDialog();
 
-  const plan = path.join(program.home, 'data/instances/my-first-world/tiny-game.json');
-  writeFileSync(plan, LOADING_SCREEN_CRASH);
+  writeFileSync(program.inInstance('my-first-world', 'tiny-game.json'), LOADING_SCREEN_CRASH);
   await pressOnCard('Play Now');
   await player.see('Loading screen problem');
   await player.take('crash');

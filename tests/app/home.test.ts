@@ -1,10 +1,8 @@
-import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 let services: Services;
 let program: Program;
@@ -24,25 +22,15 @@ afterAll(async () => {
 
 /** The server that the game of an instance was led to. */
 async function serverOf(instanceId: string): Promise<string | undefined> {
-  await waitFor(`${instanceId} to run`, async () => {
-    const running = await program.api((api) => api.game.getRunning());
-    return running.includes(instanceId) || undefined;
-  });
-  const file = path.join(program.home, 'data/instances', instanceId, 'tiny-game-run.json');
-  const { args } = await waitFor('the game to start', async () => {
-    return JSON.parse(readFileSync(file, 'utf8')) as { args: string[] };
-  });
+  const { args } = await program.runningGame(instanceId);
   return args[args.indexOf('--quickPlayMultiplayer') + 1];
 }
 
 /** After long enough to count as played. */
-async function endGame(): Promise<void> {
+async function endGame(instanceId: string): Promise<void> {
   await sleep(1100);
   await program.api((api) => api.game.stopAll());
-  await waitFor('the game to end', async () => {
-    const running = await program.api((api) => api.game.getRunning());
-    return running.length === 0 || undefined;
-  });
+  await program.untilGame(instanceId, 'stopped');
 }
 
 test('a player reads the news, finds a server, joins it, and comes back with one press', async () => {
@@ -76,7 +64,7 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Retry');
   expect(await serverOf('latest-release')).toBe('valley.example.org');
   await player.seeNoDialog();
-  await endGame();
+  await endGame('latest-release');
 
   await player.press('Dashboard');
   await player.see('1 of 7');
@@ -84,7 +72,7 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Quiet Valley');
   expect(await serverOf('latest-release')).toBe('valley.example.org');
   await player.take('plays-again');
-  await endGame();
+  await endGame('latest-release');
 
   await player.press('Join The Lantern Road');
   services.modrinth.trouble('/data', { status: 404 });
@@ -96,5 +84,5 @@ test('a player reads the news, finds a server, joins it, and comes back with one
   await player.press('Retry');
   expect(await serverOf('lantern-road')).toBe('road.example.org');
   await player.take('plays-with-modpack');
-  await endGame();
+  await endGame('lantern-road');
 }, 300_000);

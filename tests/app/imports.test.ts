@@ -29,8 +29,6 @@ afterAll(async () => {
   await services.stop();
 });
 
-const inInstance = (...names: string[]) => path.join(program.home, 'data/instances', ...names);
-
 test.runIf(process.platform === 'linux')(
   'an import from another launcher brings everything here, and changes nothing there',
   async () => {
@@ -75,10 +73,7 @@ test.runIf(process.platform === 'linux')(
     expect(await program.api((api, id: string) => api.game.launch(id), id)).toEqual({
       success: true,
     });
-    await waitFor(
-      'the game',
-      async () => existsSync(inInstance(id, 'tiny-game-run.json')) || undefined,
-    );
+    await program.runningGame(id);
     await program.api((api, id: string) => api.game.stop(id), id);
   },
   300_000,
@@ -97,5 +92,5 @@ test('an exported instance of another launcher becomes one here', async () => {
     return api.installation.importMmcPack({ filePath });
   }, archive);
   expect(instanceId).toBe('exported');
-  expect(existsSync(inInstance('exported/saves/Exported/level.dat'))).toBe(true);
+  expect(existsSync(program.inInstance('exported', 'saves/Exported/level.dat'))).toBe(true);
 });

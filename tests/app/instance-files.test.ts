@@ -20,9 +20,6 @@ afterAll(async () => {
   await services.stop();
 });
 
-const inInstance = (id: string, ...names: string[]): string =>
-  path.join(program.home, 'data', 'instances', id, ...names);
-
 function write(file: string, content: string | Buffer): void {
   mkdirSync(path.dirname(file), { recursive: true });
   writeFileSync(file, content);
@@ -30,7 +27,7 @@ function write(file: string, content: string | Buffer): void {
 
 test('worlds are listed, copied, moved and deleted', async () => {
   const level = writeLevelDat({ LevelName: 'Our Island', LastPlayed: 1_700_000_000_000n });
-  write(inInstance('latest-release', 'saves/Island/level.dat'), level);
+  write(program.inInstance('latest-release', 'saves/Island/level.dat'), level);
   const answers = await program.api(async (api) => {
     const { worlds } = api.content;
     return [
@@ -48,14 +45,14 @@ test('worlds are listed, copied, moved and deleted', async () => {
     { success: true },
     { success: false, error: 'World not found' },
   ]);
-  expect(readdirSync(inInstance('latest-snapshot', 'saves'))).toEqual(['Island (2)']);
+  expect(readdirSync(program.inInstance('latest-snapshot', 'saves'))).toEqual(['Island (2)']);
 });
 
 test('saved servers are listed, and new and old ones answer', async () => {
   await using modern = await GameServer.start({ status: { description: 'New' } });
   await using legacy = await GameServer.start({ legacy: 'Old§1§2' });
   const servers = [{ name: 'Home', ip: modern.address }];
-  write(inInstance('latest-release', 'servers.dat'), writeNbt({ servers }));
+  write(program.inInstance('latest-release', 'servers.dat'), writeNbt({ servers }));
   const answers = await program.api(async (api, old: string) => {
     const [saved] = await api.content.servers.listForInstance('latest-release');
     return Promise.all(
@@ -71,7 +68,10 @@ test('saved servers are listed, and new and old ones answer', async () => {
 
 test('files are imported, renamed and deleted, and screenshots listed and copied', async () => {
   const picture = sharp({ create: { width: 12, height: 8, channels: 3, background: 'red' } });
-  write(inInstance('latest-release', 'screenshots/夜 1.png'), await picture.png().toBuffer());
+  write(
+    program.inInstance('latest-release', 'screenshots/夜 1.png'),
+    await picture.png().toBuffer(),
+  );
   write(path.join(program.home, 'from outside.txt'), 'text');
   const answers = await program.api(
     async (api, source: string) => {
@@ -118,5 +118,5 @@ test('keys are read and saved for an old and a new version', async () => {
     [true, '1.12.2', 'key.keyboard.k'],
     [true, '1.20.4', 'key.keyboard.k'],
   ]);
-  expect(readFileSync(inInstance('old', 'options.txt'), 'utf8')).toBe('key_key.jump:37\n');
+  expect(readFileSync(program.inInstance('old', 'options.txt'), 'utf8')).toBe('key_key.jump:37\n');
 });

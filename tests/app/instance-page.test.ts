@@ -6,7 +6,7 @@ import { LOG_PASTE_HOST } from '../../bridge/public-hosts.ts';
 import { writeLevelDat } from '../nbt.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 let services: Services;
 let program: Program;
@@ -34,9 +34,6 @@ afterAll(async () => {
   await program.remove();
   await services.stop();
 });
-
-const inInstance = (id: string, ...names: string[]): string =>
-  path.join(program.home, 'data/instances', id, ...names);
 
 function write(file: string, content: string | Buffer): void {
   mkdirSync(path.dirname(file), { recursive: true });
@@ -67,9 +64,9 @@ const CRASH = {
 test('files, worlds, screenshots and the log of an instance are in its page', async () => {
   player.explainFailure(program);
   const level = writeLevelDat({ LevelName: '§6Our Island', LastPlayed: 1_700_000_000_000n });
-  write(inInstance('harbour', 'saves/New World/level.dat'), level);
+  write(program.inInstance('harbour', 'saves/New World/level.dat'), level);
   const picture = sharp({ create: { width: 1280, height: 720, channels: 3, background: 'teal' } });
-  write(inInstance('harbour', 'screenshots/Größe 1.png'), await picture.png().toBuffer());
+  write(program.inInstance('harbour', 'screenshots/Größe 1.png'), await picture.png().toBuffer());
   const outside = ['map.txt', 'list.txt'].map((name) => path.join(program.home, name));
   for (const file of outside) write(file, 'text');
 
@@ -97,15 +94,15 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.press('Delete');
   await player.seeNoDialog();
   await player.take('files');
-  expect(existsSync(inInstance('harbour', 'map.txt'))).toBe(false);
-  expect(readFileSync(inInstance('harbour', 'plan.md'), 'utf8')).toBe('text');
+  expect(existsSync(program.inInstance('harbour', 'map.txt'))).toBe(false);
+  expect(readFileSync(program.inInstance('harbour', 'plan.md'), 'utf8')).toBe('text');
 
   await player.press('Worlds');
   await choose('New World', 'Copy to instance...');
   await player.take('destinations');
   await player.page.locator('[role="dialog"] li button').click();
   await player.see('Saved as "New World" in Attic.');
-  expect(existsSync(inInstance('attic', 'saves/New World/level.dat'))).toBe(true);
+  expect(existsSync(program.inInstance('attic', 'saves/New World/level.dat'))).toBe(true);
   await player.press('Close');
   await player.seeNoDialog();
   await player.page.locator('li ::-p-text(New World)').hover();
@@ -115,10 +112,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.press('Browse worlds');
   await player.press('Back');
   await player.press('Play world');
-  await waitFor('the game to begin in the world', async () => {
-    const run = JSON.parse(readFileSync(inInstance('harbour', 'tiny-game-run.json'), 'utf8'));
-    return run.args.includes('New World') || undefined;
-  });
+  expect((await program.runningGame('harbour')).args).toContain('New World');
   await player.take('played');
 
   await player.press('Gallery');
@@ -135,7 +129,7 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   await player.take('log');
   await player.press('Stop');
   await player.see('Ready to play');
-  write(inInstance('harbour', 'tiny-game.json'), JSON.stringify(CRASH));
+  write(program.inInstance('harbour', 'tiny-game.json'), JSON.stringify(CRASH));
   await player.press('Play');
   await player.see('Game crashed');
   await player.press(`Share to ${LOG_PASTE_HOST}`);

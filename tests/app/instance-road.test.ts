@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
@@ -6,7 +6,7 @@ import { writeLevelDat } from '../nbt.ts';
 import { startServices, type Services } from '../services/all.ts';
 import { jar } from '../services/archives.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 const MODS = 300;
 
@@ -36,11 +36,10 @@ afterAll(async () => {
   await services.stop();
 });
 
-const inInstance = (...names: string[]): string =>
-  path.join(program.home, 'data/instances/lantern-keep', ...names);
+const inInstance = (...names: string[]): string => program.inInstance('lantern-keep', ...names);
 
 const modsIn = (instance: string): string[] =>
-  readdirSync(path.join(program.home, 'data/instances', instance, 'mods')).sort();
+  readdirSync(program.inInstance(instance, 'mods')).sort();
 
 /** What a player has after a while, the second copy of a mod among it. */
 async function fillInstance(): Promise<void> {
@@ -72,16 +71,6 @@ const inRow = (name: string, button: string) =>
 
 const inTab = (tab: string, text: string) =>
   player.page.locator(`section[aria-label="${tab}"] ::-p-text(${text})`);
-
-/** The arguments of the game's start. The next call waits for another start. */
-function startedGame(): Promise<string[]> {
-  const file = inInstance('tiny-game-run.json');
-  return waitFor('the game to start', async () => {
-    const { args } = JSON.parse(readFileSync(file, 'utf8')) as { args: string[] };
-    rmSync(file);
-    return args;
-  });
-}
 
 test('a player tends an instance with 300 mods', async () => {
   player.explainFailure(program);
@@ -169,7 +158,7 @@ test('the instance’s pictures are copied, and its worlds played', async () => 
   await inTab('Worlds', 'Old harbour').hover();
   await player.take('worlds');
   await player.press('Play world');
-  const args = await startedGame();
+  const { args } = await program.runningGame('lantern-keep');
   expect(args).toEqual(expect.arrayContaining(['--quickPlaySingleplayer', 'Harbour']));
   await player.press('Stop');
   await player.button('Play').wait();
@@ -199,7 +188,7 @@ test('the game starts with the settings of its instance', async () => {
   await player.seeNoDialog();
   await player.take('installs');
   await player.press('Play');
-  const args = await startedGame();
+  const { args } = await program.runningGame('lantern-keep');
   await player.take('plays');
   expect(args).toEqual(expect.arrayContaining(['-Xmx6144M', '--width', '1280', '--height', '720']));
   expect(args[args.indexOf('--version') + 1]).toContain('1.20.1');

@@ -1,9 +1,8 @@
-import { existsSync, readFileSync } from 'node:fs';
-import path from 'node:path';
+import { readFileSync } from 'node:fs';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
 import { Player } from './player.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 let services: Services;
 let program: Program;
@@ -22,7 +21,7 @@ afterAll(async () => {
   await services.stop();
 });
 
-const fileOf = (name: string) => path.join(program.home, 'data/instances/workshop', name);
+const fileOf = (name: string) => program.inInstance('workshop', name);
 
 /** Saving asks first when the version changes. */
 async function saveWithVersion(): Promise<void> {
@@ -74,8 +73,7 @@ test('what a player sets for an instance holds when it is played', async () => {
   await player.see('MC 1.20.1');
 
   await player.press('Play');
-  await waitFor('the game', async () => existsSync(fileOf('tiny-game-run.json')) || undefined);
-  const { args, env } = JSON.parse(readFileSync(fileOf('tiny-game-run.json'), 'utf8'));
+  const { args, env } = await program.runningGame('workshop');
   expect(args).toEqual(expect.arrayContaining(['-Xmx4096M', '--width', '1366', '--height', '768']));
   expect(args).toEqual(expect.arrayContaining(['-Dfrom.a=guide', '-Dname=two words']));
   expect(args[args.indexOf('--version') + 1]).toContain('1.20.1');

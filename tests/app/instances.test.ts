@@ -36,7 +36,7 @@ test('instances are created, installed, shown and kept', async () => {
   }, icon);
   expect(created).toMatchObject({ success: true, instance: { id: 'my-game', gameType: 'fabric' } });
 
-  const folder = path.join(program.home, 'data', 'instances', 'my-game');
+  const folder = program.inInstance('my-game');
   mkdirSync(path.join(folder, 'screenshots'));
   writeFileSync(path.join(folder, 'screenshots', 'a (1).png'), png);
   const { icon: stored = '' } = created.success ? created.instance : {};

@@ -1,5 +1,3 @@
-import { readFileSync } from 'node:fs';
-import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import type { Page } from 'puppeteer-core';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -58,11 +56,7 @@ describe.skipIf(!hasMessageBus || !hasScreen)('on a desktop with a tray', () => 
   });
 
   async function crashGame(): Promise<void> {
-    const run = path.join(program.home, 'data/instances/game/tiny-game-run.json');
-    const pid = await waitFor(
-      'the game',
-      async () => (JSON.parse(readFileSync(run, 'utf8')) as { pid: number }).pid,
-    );
+    const { pid } = await program.runningGame('game');
     process.kill(pid, 'SIGKILL');
   }
 

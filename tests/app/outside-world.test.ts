@@ -27,8 +27,7 @@ async function fileWith(name: string, content: Promise<Buffer>): Promise<string>
   return file;
 }
 
-const filesOf = (id: string, folder: string) =>
-  readdirSync(path.join(program.home, 'data', 'instances', id, folder)).sort();
+const filesOf = (id: string, folder: string) => readdirSync(program.inInstance(id, folder)).sort();
 
 test('a pack, mods and a resource pack are dropped on the window', async () => {
   player.explainFailure(program);

@@ -3,7 +3,7 @@ import path from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import type { ModpackInstallRequest } from '../../bridge/records/installation.ts';
 import { startServices, type Services } from '../services/all.ts';
-import { Program, waitFor } from './program.ts';
+import { Program } from './program.ts';
 
 let services: Services;
 let program: Program;
@@ -17,19 +17,14 @@ afterAll(async () => {
   await services.stop();
 });
 
-const inInstance = (id: string, name: string): string =>
-  path.join(program.home, 'data', 'instances', id, name);
-const modsOf = (id: string): string[] => readdirSync(inInstance(id, 'mods')).sort();
+const modsOf = (id: string): string[] => readdirSync(program.inInstance(id, 'mods')).sort();
 
 async function play(id: string): Promise<void> {
-  writeFileSync(inInstance(id, 'tiny-game.json'), '{ "lines": ["Hello"] }');
+  writeFileSync(program.inInstance(id, 'tiny-game.json'), '{ "lines": ["Hello"] }');
   expect(await program.api((api, id: string) => api.game.launch(id), id)).toEqual({
     success: true,
   });
-  await waitFor('the game to end', async () => {
-    const { state } = await program.api((api, id: string) => api.game.getSession(id), id);
-    return state === 'stopped' || undefined;
-  });
+  await program.untilGame(id, 'stopped');
 }
 
 /** The oldest version of a pack, as its card asks for it. */
@@ -88,7 +83,7 @@ test('a modpack from a file is played, and repaired when its files are lost', as
   await play(id);
 
   const mods = modsOf(id);
-  rmSync(inInstance(id, 'mods'), { recursive: true });
+  rmSync(program.inInstance(id, 'mods'), { recursive: true });
   const repaired = await program.api((api, id: string) => api.game.repair(id), id);
   expect(repaired).toMatchObject({ success: true });
   expect(modsOf(id)).toEqual(mods);

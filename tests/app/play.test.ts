@@ -1,9 +1,9 @@
 import { execFileSync } from 'node:child_process';
-import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, rmSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, beforeEach, describe, expect, test } from 'vitest';
-import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
+import { isThere } from '../../main/base/processes.ts';
 import { findProgram } from '../programs.js';
 import { startServices, type Services } from '../services/all.ts';
 import { optifineInstaller } from '../services/optifine.ts';
@@ -26,7 +26,7 @@ afterAll(async () => {
 
 type PlayedType = 'vanilla' | 'fabric' | 'forge' | 'neoforge';
 
-const fileOf = (...names: string[]) => path.join(program.home, 'data', ...names);
+const inData = (...names: string[]) => path.join(program.home, 'data', ...names);
 
 /** Creates an instance and waits for its installation; returns how far that was at each report. */
 function install(name: string, gameType: PlayedType): Promise<number[]> {
@@ -61,21 +61,6 @@ const repair = (id: string) => program.api((api, id: string) => api.game.repair(
 const REPAIRED = { success: true, contentRepairResult: { success: true } };
 const session = (id: string) => program.api((api, id: string) => api.game.getSession(id), id);
 
-function untilState(id: string, state: GameSessionState): Promise<GameSession> {
-  return waitFor(`${id} to be ${state}`, async () => {
-    const current = await session(id);
-    return current.state === state ? current : undefined;
-  });
-}
-
-interface Run {
-  args: string[];
-  env: Record<string, string>;
-  pid: number;
-}
-const runOf = (id: string) =>
-  JSON.parse(readFileSync(fileOf('instances', id, 'tiny-game-run.json'), 'utf8')) as Run;
-
 test.each([
   ['vanilla', 'net.minecraft.client.main.Main'],
   ['fabric', 'net.fabricmc.loader.impl.launch.knot.KnotClient'],
@@ -94,12 +79,12 @@ test.each([
       (await session(id)).lines.some((line) => line.includes('Setting user: Tester')) || undefined,
   );
   expect(await program.api((api) => api.game.getRunning())).toEqual([id]);
-  const { args, env } = runOf(id);
+  const { args, env } = await program.runningGame(id);
   expect(args).toContain(mainClass);
-  expect(env.MINECRAFT_JRE_LOCATION).toContain(fileOf('runtime'));
+  expect(env.MINECRAFT_JRE_LOCATION).toContain(inData('runtime'));
 
   await program.api((api, id: string) => api.game.stop(id), id);
-  expect(await untilState(id, 'stopped')).not.toHaveProperty('findings');
+  expect(await program.untilGame(id, 'stopped')).not.toHaveProperty('findings');
 });
 
 test('an OptiFine installer from disk becomes an instance that plays and is repaired', async () => {
@@ -116,10 +101,10 @@ test('an OptiFine installer from disk becomes an instance that plays and is repa
   }, filePath);
   rmSync(filePath);
 
-  writeFileSync(fileOf('instances', id, 'tiny-game.json'), '{ "lines": ["Hello"] }');
+  writeFileSync(program.inInstance(id, 'tiny-game.json'), '{ "lines": ["Hello"] }');
   expect(await launch(id)).toEqual({ success: true });
-  await untilState(id, 'stopped');
-  const { args } = runOf(id);
+  await program.untilGame(id, 'stopped');
+  const { args } = program.lastGame(id);
   expect(args).toEqual(expect.arrayContaining(['--tweakClass', 'optifine.OptiFineTweaker']));
   const library = args[args.indexOf('-cp') + 1]!.split(path.delimiter)[0]!;
   rmSync(library);
@@ -130,23 +115,26 @@ test('an OptiFine installer from disk becomes an instance that plays and is repa
 describe('an instance that is installed', () => {
   beforeAll(async () => void (await install('Fragile', 'vanilla')));
   const plan = (game: object) =>
-    writeFileSync(fileOf('instances/fragile/tiny-game.json'), JSON.stringify(game));
+    writeFileSync(program.inInstance('fragile', 'tiny-game.json'), JSON.stringify(game));
   beforeEach(() => plan({ lines: ['Hello'] }));
 
   test('plays again after a repair', async () => {
-    rmSync(fileOf('versions/1.20.4/1.20.4.jar'));
+    rmSync(inData('versions/1.20.4/1.20.4.jar'));
     // The program remembers that the files were complete. This makes it look at them again.
     await program.api((api) => api.storage.clearShared('runtime'));
     expect(await launch('fragile')).toMatchObject({ code: 'DOWNLOAD_INCOMPLETE' });
     expect(await repair('fragile')).toMatchObject(REPAIRED);
     expect(await launch('fragile')).toEqual({ success: true });
-    expect(await untilState('fragile', 'stopped')).toMatchObject({ lines: ['Hello'], exitCode: 0 });
+    expect(await program.untilGame('fragile', 'stopped')).toMatchObject({
+      lines: ['Hello'],
+      exitCode: 0,
+    });
   });
 
   test('tells why its game crashed', async () => {
     plan({ errors: ['java.lang.OutOfMemoryError: Java heap space'], exitCode: 1 });
     expect(await launch('fragile')).toEqual({ success: true });
-    const { findings, exitCode } = await untilState('fragile', 'crashed');
+    const { findings, exitCode } = await program.untilGame('fragile', 'crashed');
     expect({ findings, exitCode }).toEqual({
       findings: [{ id: 'out_of_memory', actions: [] }],
       exitCode: 1,
@@ -161,13 +149,13 @@ describe('an instance that is installed', () => {
     writeFileSync(own, '');
     await program.api((api, javaPath) => api.instances.update('fragile', { javaPath }), own);
     expect(await launch('fragile')).toEqual({ success: true });
-    expect(await untilState('fragile', 'stopped')).toMatchObject({ lines: ['Hello'] });
+    expect(await program.untilGame('fragile', 'stopped')).toMatchObject({ lines: ['Hello'] });
   });
 
   test.skipIf(!hasJava())('runs with a real Java', async () => {
     await program.api((api, javaPath) => api.instances.update('fragile', { javaPath }), JAVA);
     expect(await launch('fragile')).toEqual({ success: true });
-    const { lines } = await untilState('fragile', 'stopped');
+    const { lines } = await program.untilGame('fragile', 'stopped');
     expect(lines[0]).toMatch(/^Started at \d+$/);
     expect(lines[lines.indexOf('--username') + 1]).toBe('Tester');
   });
@@ -188,7 +176,7 @@ test('a window that closed for a game opens again at the next start, and still k
   expect(await session(id)).toMatchObject({ state: 'running' });
 
   await program.api((api, id: string) => api.game.stop(id), id);
-  await untilState(id, 'stopped');
+  await program.untilGame(id, 'stopped');
   await program.api(
     (api, id: string) => api.instances.update(id, { launcherVisibility: 'keep' }),
     id,
@@ -201,11 +189,9 @@ test('a shortcut starts a game in the running program, which ends the game when 
   const { home } = program;
   const shortcut = await Program.start(services, { home, args });
   expect(await shortcut.ended).toBe(0);
-  await untilState(id, 'running');
-  await waitFor('the game to print', async () => (await session(id)).lines.length > 0 || undefined);
-  const { pid } = runOf(id);
+  const { pid } = await program.runningGame(id);
   expect(await program.quit()).toBe(0);
-  await waitFor('the game to end', async () => (isAlive(pid) ? undefined : true));
+  await waitFor('the game to end', async () => !isThere(pid) || undefined);
 
   program = await Program.start(services, { home });
   const records = await program.api((api) => api.instances.initialize());
@@ -223,11 +209,10 @@ test('a game that a killed launcher left is known to the next one, which can end
   await program.api((api) => api.instances.initialize());
   expect(await session(id)).toMatchObject({ state: 'running' });
   expect(await launch(id)).toMatchObject({ code: 'INSTANCE_ALREADY_RUNNING' });
-  const { pid } = runOf(id);
-  expect(isAlive(pid)).toBe(true);
+  const { pid } = await program.runningGame(id);
   await program.api((api, id: string) => api.game.stop(id), id);
-  await untilState(id, 'stopped');
-  expect(isAlive(pid)).toBe(false);
+  await program.untilGame(id, 'stopped');
+  expect(isThere(pid)).toBe(false);
   expect(await program.api((api, id: string) => api.instances.get(id), id)).toMatchObject({
     sessionCount: 4,
   });
@@ -236,23 +221,17 @@ test('a game that a killed launcher left is known to the next one, which can end
 test('a game goes on when the player restarts the launcher', async () => {
   const id = 'play-vanilla';
   expect(await launch(id)).toEqual({ success: true });
-  await untilState(id, 'running');
-  const note = path.join(program.home, 'running-games.json');
-  await waitFor(
-    'the note of the game',
-    async () => readFileSync(note, 'utf8').includes(id) || undefined,
-  );
+  const { pid } = await program.runningGame(id);
   await program.api((api) => api.app.restart()).catch(() => {});
   await program.ended;
 
-  expect(await untilState(id, 'running')).toMatchObject({
+  expect(await program.untilGame(id, 'running')).toMatchObject({
     lines: [expect.stringContaining('started anew')],
   });
-  const { pid } = runOf(id);
-  expect(isAlive(pid)).toBe(true);
+  expect(isThere(pid)).toBe(true);
   await program.api((api, id: string) => api.game.stop(id), id);
-  await untilState(id, 'stopped');
-  expect(isAlive(pid)).toBe(false);
+  await program.untilGame(id, 'stopped');
+  expect(isThere(pid)).toBe(false);
 });
 
 test('a game goes on when the browser crashes and can’t be started any more', async () => {
@@ -264,9 +243,7 @@ test('a game goes on when the browser crashes and can’t be started any more', 
   program = await Program.start(services, { home, env: browser.env });
   await program.api((api) => api.instances.initialize());
   expect(await launch(id)).toEqual({ success: true });
-  // Until then, the file still tells of the last game.
-  await waitFor('the game', async () => isAlive(runOf(id).pid) || undefined);
-  const { pid } = runOf(id);
+  const { pid } = await program.runningGame(id);
 
   browser.install('exit 1');
   const connection = await (await program.window()).browser().target().createCDPSession();
@@ -274,19 +251,11 @@ test('a game goes on when the browser crashes and can’t be started any more', 
   await waitFor('the message', async () => program.output.includes('not be started') || undefined);
   // A program that ends stops its games at once.
   await sleep(1000);
-  expect([isAlive(pid), program.process.exitCode]).toEqual([true, null]);
+  expect([isThere(pid), program.process.exitCode]).toEqual([true, null]);
   process.kill(pid);
   expect(await program.ended).toBe(1);
   browser.remove();
 });
-
-function isAlive(pid: number): boolean {
-  try {
-    return process.kill(pid, 0);
-  } catch {
-    return false;
-  }
-}
 
 /** macOS has a file of this name that only says where to get one. */
 function hasJava(): boolean {

@@ -7,6 +7,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { connect, type Browser, type Page } from 'puppeteer-core';
 import type { Api } from '../../bridge/api.ts';
+import type { GameSession, GameSessionState } from '../../bridge/records/game.ts';
+import { isThere } from '../../main/base/processes.ts';
 import type { Services } from '../services/all.ts';
 
 const ENTRY = path.join(import.meta.dirname, '../../main/entry.js');
@@ -19,6 +21,13 @@ export interface ProgramOptions {
   env?: Record<string, string>;
   /** A packaged or built program, in place of the sources. */
   command?: [file: string, ...args: string[]];
+}
+
+/** How the stand-in for Java was started as a game. */
+interface GameStart {
+  args: string[];
+  env: Record<string, string>;
+  pid: number;
 }
 
 /** The real program in a folder of its own, headless, with a way to look into its windows. */
@@ -80,6 +89,32 @@ export class Program {
       await api.instances.create({ name, versionEntry });
       await installed;
     }, name);
+  }
+
+  /** The path of an instance's folder, or of what `names` lead to in there. */
+  inInstance(id: string, ...names: string[]): string {
+    return path.join(this.home, 'data/instances', id, ...names);
+  }
+
+  /** Tells of the instance's last game, which may have ended. */
+  lastGame(id: string): GameStart {
+    return JSON.parse(readFileSync(this.inInstance(id, 'tiny-game-run.json'), 'utf8')) as GameStart;
+  }
+
+  /** Waits until the instance's game runs. */
+  runningGame(id: string): Promise<GameStart> {
+    return waitFor(`the game of ${id}`, async () => {
+      const game = this.lastGame(id);
+      return isThere(game.pid) ? game : undefined;
+    });
+  }
+
+  /** Waits until the launcher says that the instance's game is in this state. */
+  untilGame(id: string, state: GameSessionState): Promise<GameSession> {
+    return waitFor(`the game of ${id} to be ${state}`, async () => {
+      const session = await this.api((api, id: string) => api.game.getSession(id), id);
+      return session.state === state ? session : undefined;
+    });
   }
 
   get output(): string {
