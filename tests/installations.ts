@@ -3,6 +3,8 @@ import type { Api } from '../bridge/api.ts';
 import type { InstallationFailed, InstallationProgress } from '../bridge/records/installation.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../bridge/records/versions.ts';
 import { registerLauncherImportRequests } from '../main/content/imports/requests.ts';
+import { ContentManager, registerContentManager } from '../main/content/manager/content-manager.ts';
+import { getContentPlatforms } from '../main/content/platforms/content-platforms.ts';
 import { runDataDirStartup } from '../main/core/data-dir/startup.ts';
 import { replaceEndpoints } from '../main/core/endpoints.ts';
 import { DATA_DIR } from '../main/core/paths.ts';
@@ -24,6 +26,7 @@ import { registerRecordRequests } from '../main/instances/records/requests.ts';
 import type { RecordingWindow } from '../main/platform/recording-windows.ts';
 import { RecordingPlatform } from '../main/platform/recording.ts';
 import { gamesThatRun } from './games.ts';
+import { ManualClock } from './manual-clock.ts';
 import { openPage } from './page.ts';
 import { startServices, type Services } from './services/all.ts';
 import { StandIn } from './services/server.ts';
@@ -35,6 +38,8 @@ export class Installations {
   readonly api: Api;
   readonly window: RecordingWindow;
   instances!: InstanceManager;
+  /** Ends the waits for a platform that doesn't answer: a busy machine may be slow to answer. */
+  readonly clock = new ManualClock(Date.now());
   installer = new InstallationManager();
   /** Oldest first. */
   readonly progress: InstallationProgress[] = [];
@@ -63,6 +68,9 @@ export class Installations {
     const runner = gamesThatRun(() => installations.playing);
     runner.invalidateVerificationCache = (id) => void installations.checkedAnew.push(id);
     registerGameRunner(() => runner);
+    const { clock } = installations;
+    const content = new ContentManager({ platforms: getContentPlatforms(), clock });
+    registerContentManager(() => content);
     return installations;
   }
 

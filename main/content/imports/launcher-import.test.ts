@@ -23,6 +23,7 @@ import {
 } from '../../../tests/other-launchers.ts';
 import { fileRecord } from '../../../tests/services/archives.ts';
 import { TINY_PICTURE_URL } from '../../../tests/tiny-picture.ts';
+import { until } from '../../../tests/until.ts';
 import { endedOrAborted } from '../../base/abort.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { isCopyBrokenOff } from '../../core/broken-off-copy.ts';
@@ -396,11 +397,13 @@ it('imports instances of the CurseForge app, with what the app knew of their con
 it('an import waits only seconds for silent platforms, and their answers are fetched later', async () => {
   await writeCurseforgeApp(root);
   const { modrinth, curseforge } = installations.services;
-  for (const platform of [modrinth, curseforge]) platform.trouble('/', 'hang', 1);
-  const start = performance.now();
-  expect(await run('curseforge', 'Rails')).toMatchObject([{ instanceId: 'rails' }]);
-  expect(performance.now() - start).toBeLessThan(9000);
+  for (const platform of [modrinth, curseforge]) platform.trouble('/', 'hang');
+  const running = run('curseforge', 'Rails');
+  await until(() => expect(installations.clock.waits).toEqual([5000]));
+  installations.clock.advance(5000);
+  expect(await running).toMatchObject([{ instanceId: 'rails' }]);
   expect(loadContentManifest('rails').content).toMatchObject([{ source: 'curseforge' }]);
+  for (const platform of [modrinth, curseforge]) platform.recover();
   await installations.ended('rails');
   const { manifest } = await getContentManager().refreshAndReconcile('rails');
   expect(manifest.content).toMatchObject([

@@ -18,7 +18,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
-import { service } from '../../base/service.ts';
+import { replaceableService } from '../../base/service.ts';
 import { getInstances } from '../../core/registry.ts';
 import { getContentPlatforms } from '../platforms/content-platforms.ts';
 import type { ContentPlatforms } from '../platforms/platform-client.ts';
@@ -46,7 +46,7 @@ export class ContentManager {
   readonly #tools: ContentTools;
 
   constructor({ platforms, clock = systemClock }: { platforms: ContentPlatforms; clock?: Clock }) {
-    this.#tools = { platforms, now: () => new Date(clock.now()) };
+    this.#tools = { platforms, clock, now: () => new Date(clock.now()) };
   }
 
   /** Leaves out worlds that were deleted in the game. Empty for an instance that doesn't exist. */
@@ -180,6 +180,7 @@ export class ContentManager {
   }
 }
 
-export const getContentManager = service(
+/** Only tests register another one. */
+export const [getContentManager, registerContentManager] = replaceableService(
   () => new ContentManager({ platforms: getContentPlatforms() }),
 );

@@ -1,5 +1,6 @@
 import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { isHeld } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
@@ -11,6 +12,7 @@ export const log = createLogger('Content');
 
 export interface ContentTools {
   platforms: ContentPlatforms;
+  clock: Clock;
   now: () => Date;
 }
 

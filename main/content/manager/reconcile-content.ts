@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { isKeptAside } from '../../../bridge/kept-aside.ts';
 import type { ContentItem, ContentManifest, Project } from '../../../bridge/records/content.ts';
 import type {
@@ -8,6 +7,7 @@ import type {
 } from '../../../bridge/records/content-changes.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff } from '../../../bridge/switched-off.ts';
+import { within } from '../../base/clock.ts';
 import { withContentLock } from '../../core/instance-lock.ts';
 import { getInstallations, getInstances } from '../../core/registry.ts';
 import { lookUpProjects, type ProjectRef } from '../platforms/project-lookup.ts';
@@ -102,8 +102,7 @@ async function reconcileFound(
     instance,
     unlisted.map(({ filePath }) => filePath),
   );
-  const patience = sleep(patienceMs, undefined, { ref: false });
-  await Promise.race([reconcileInstalling(instance.id, tools), patience]);
+  await within(patienceMs, reconcileInstalling(instance.id, tools), tools.clock);
 }
 
 interface Answers {

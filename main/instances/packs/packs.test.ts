@@ -12,7 +12,7 @@ import {
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type {
   ContentPlatform,
   ProjectDependency,
@@ -274,11 +274,15 @@ describe('a modpack of a platform', () => {
     const id = await install('lantern-road', '1.2.0');
     getApiResponseCache().clear();
     services.modrinth.trouble('/', 'hang');
-    const start = performance.now();
+    services.modrinth.requests.length = 0;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     const repairing = installOrRepairInstance(id, 'repair');
+    await until(() => expect(services.modrinth.requests).not.toEqual([]));
+    vi.advanceTimersByTime(5000);
+    vi.useRealTimers();
     await until(async () => expect(await api.installation.cancel(id)).toBe(true));
     expect(await repairing).toMatchObject({ success: false });
-    expect(performance.now() - start).toBeLessThan(9000);
   });
 
   it('is repaired without the loss of settings that the player has switched off', async () => {

@@ -1,9 +1,9 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import { isContentPlatform } from '../../../bridge/content-platforms.ts';
 import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
+import { systemClock, within } from '../../base/clock.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
@@ -48,7 +48,7 @@ export async function isPackGone({ source, versionId }: PlatformPack): Promise<b
     (version) => !version || !mainFileOf(version)?.url,
     () => false,
   );
-  return Promise.race([asking, sleep(PATIENCE_MS, false, { ref: false })]);
+  return (await within(PATIENCE_MS, asking, systemClock)) ?? false;
 }
 
 export function reinstallModpack(
