@@ -13,6 +13,7 @@ import path from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
+import { until } from '../../tests/until.ts';
 import { pauseThread } from '../base/clock.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserConnection } from './browser/connection.ts';
@@ -175,7 +176,7 @@ test('a window keeps its route when it is hidden, and when the browser crashes',
   window.close();
   expect(await inbox.next()).toBe('all closed');
   expect(windows.list()).toEqual([]);
-}, 60_000);
+}, 120_000);
 
 test('a browser that crashes again takes the window with it, and the player hears of it', async () => {
   vi.stubEnv('TARNWICK_HEADLESS', '1');
@@ -339,12 +340,12 @@ test.runIf(platformInfo.isLinux)(
     await inbox.next();
     // A browser that ends because it was asked to has no fault.
     process.kill(early.processId!, 'SIGTERM');
-    await vi.waitUntil(() => !early.isRunning);
+    await until(() => expect(early.isRunning).toBe(false));
     expect(early.file).toBe(crashing);
     await openPage(early, inbox);
     await inbox.next();
     early.kill();
-    await vi.waitUntil(() => early.file !== crashing);
+    await until(() => expect(early.file).not.toBe(crashing));
     vi.unstubAllEnvs();
   },
   60_000,

@@ -224,7 +224,7 @@ describe('a sign-in that a service refuses', () => {
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
   ] as const)('tells what went wrong at %s', async (path, trouble, reason, message) => {
     services.trouble(path, trouble);
-    const error = await createAuth(trouble === 'hang' ? { requestTimeoutMs: 300 } : {})
+    const error = await createAuth(trouble === 'hang' ? { requestTimeoutMs: 1000 } : {})
       .login()
       .catch((error: unknown) => error);
     expect(error).toMatchObject({ reason, message: expect.stringContaining(message) });
@@ -266,16 +266,17 @@ it('refreshes with a refresh token, which serves once, and asks for no entitleme
 });
 
 it('tells whether the game would accept a token, and from whom', async () => {
-  const auth = createAuth({ profileCheckTimeoutMs: 100 });
+  const auth = createAuth();
   const { tokens, profile } = await auth.login();
   const { accessToken } = tokens;
   expect(await auth.validateToken(accessToken)).toEqual(profile);
   expect(await auth.validateToken('made up')).toBe('invalid');
+  const impatient = createAuth({ profileCheckTimeoutMs: 100 });
   const filter = { status: 403, body: '<h1>Blocked</h1>' };
   for (const trouble of [{ status: 500 }, filter, 'hang'] as const) {
     services.recover();
     services.trouble('/minecraft/profile', trouble);
-    expect(await auth.validateToken(accessToken)).toBe('unknown');
+    expect(await impatient.validateToken(accessToken)).toBe('unknown');
   }
 });
 

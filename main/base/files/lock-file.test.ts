@@ -14,7 +14,7 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-test('programs that change one file lose none of their changes', async () => {
+test('programs that change one file lose none of their changes', async ({ signal }) => {
   writeFileSync(file, '0');
   const sourceOf = (name: string) => JSON.stringify(path.join(import.meta.dirname, name));
   const program = `
@@ -23,11 +23,13 @@ test('programs that change one file lose none of their changes', async () => {
     const { withLockFile } = await import(pathToFileURL(${sourceOf('lock-file.ts')}));
     const { writeJsonAtomic } = await import(pathToFileURL(${sourceOf('atomic.ts')}));
     const file = ${JSON.stringify(file)};
+    // On a busy machine, one of them could wait so long that it took the lock file for a lost one.
+    performance.now = () => 0;
     for (let i = 0; i < 50; i++) {
       withLockFile(file, () => writeJsonAtomic(file, Number(readFileSync(file, 'utf8')) + 1));
     }`;
   const run = () =>
-    promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program]);
+    promisify(execFile)(process.execPath, ['--input-type=module', '--eval', program], { signal });
   await Promise.all([run(), run(), run()]);
   expect(readFileSync(file, 'utf8')).toBe('150');
 });

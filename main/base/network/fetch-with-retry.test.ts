@@ -2,12 +2,13 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
 import { logged } from '../../../tests/logged.ts';
 import { StandIn, type Trouble } from '../../../tests/services/server.ts';
+import { until } from '../../../tests/until.ts';
 import { parseRetryAfter, toFetchError, toRendererError } from './fetch-error.ts';
 import { fetchJson, fetchWithRetry } from './fetch-with-retry.ts';
-import { plainFetch } from './net-fetch.ts';
+import { NetResponse, plainFetch } from './net-fetch.ts';
 import { backoffDelay } from './retry.ts';
 
 const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
@@ -33,26 +34,44 @@ test.each<[string, Trouble, object]>([
   await expect(fetchJson(`${service.url}/document`, QUICK)).rejects.toMatchObject(expected);
 });
 
-test('a server that never answers is asked again after the time-out', async () => {
-  service.trouble('/document', 'hang', 1);
-  const document = await fetchJson(`${service.url}/document`, { ...QUICK, timeoutMs: 100 });
-  expect(document).toEqual({ title: 'A' });
-  expect(service.requests).toHaveLength(2);
+describe('a request of which the time runs out', () => {
+  const LIMIT_MS = 10_000;
+  // The limit is for a silent server: on a busy machine, any other one may be slow as well.
+  beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
+  afterEach(() => void vi.useRealTimers());
+
+  test('is sent again if the server never answers', async () => {
+    service.trouble('/document', 'hang', 1);
+    const document = fetchJson(`${service.url}/document`, QUICK);
+    await until(() => expect(service.requests).toHaveLength(1));
+    vi.advanceTimersByTime(LIMIT_MS);
+    expect(await document).toEqual({ title: 'A' });
+    expect(service.requests).toHaveLength(2);
+  });
+
+  test('goes on if only the body takes its time', async () => {
+    const read = vi.spyOn(NetResponse.prototype, 'text');
+    const rest = Promise.withResolvers<void>();
+    const slow = createServer(async (_, response) => {
+      response.write('{"title":');
+      await rest.promise;
+      response.end('"B"}');
+    });
+    await once(slow.listen(0, '127.0.0.1'), 'listening');
+    const { port } = slow.address() as AddressInfo;
+    const document = fetchJson(`http://127.0.0.1:${port}`, { maxAttempts: 1 });
+    await until(() => expect(read).toHaveBeenCalled());
+    vi.advanceTimersByTime(LIMIT_MS);
+    rest.resolve();
+    expect(await document).toEqual({ title: 'B' });
+    slow.close();
+    read.mockRestore();
+  });
 });
 
-test('a document that breaks off is asked for again, and one that takes its time arrives', async () => {
+test('a document that breaks off is asked for again', async () => {
   service.trouble('/document', { cutAfterBytes: 3 }, 1);
   expect(await fetchJson(`${service.url}/document`, QUICK)).toEqual({ title: 'A' });
-
-  const slow = createServer((_, response) => {
-    response.write('{"title":');
-    setTimeout(() => response.end('"B"}'), 200);
-  });
-  await once(slow.listen(0, '127.0.0.1'), 'listening');
-  const { port } = slow.address() as AddressInfo;
-  const document = await fetchJson(`http://127.0.0.1:${port}`, { timeoutMs: 100, maxAttempts: 1 });
-  expect(document).toEqual({ title: 'B' });
-  slow.close();
 });
 
 test('without a connection the error is of the kind "offline", also in the pages', async () => {

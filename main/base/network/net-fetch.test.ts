@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
 import { fetchJson } from './fetch-with-retry.ts';
@@ -105,8 +105,12 @@ test('a request that waited in vain is sent again through the proxy that is set 
   const findProxy = vi.fn<() => Promise<ProxySettings | undefined>>(() => sleep(200, found));
   openNetwork({ findProxy: findProxy.mockResolvedValueOnce(undefined) });
   other.trouble('/document', 'hang');
-  const options = { timeoutMs: 100, maxAttempts: 2, baseDelayMs: 1 };
-  expect(await fetchJson(`${other.url}/document`, options)).toEqual({ title: 'one' });
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const asked = fetchJson(`${other.url}/document`, { maxAttempts: 2, baseDelayMs: 1 });
+  await until(() => expect(other.requests).toHaveLength(1));
+  vi.advanceTimersByTime(10_000);
+  expect(await asked).toEqual({ title: 'one' });
   await proxy.stop();
 });
 

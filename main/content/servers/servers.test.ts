@@ -81,7 +81,9 @@ describe('a server', () => {
     ['sends too much', { status: 'x'.repeat(40_000) }, 'Bad status length'],
   ])('that %s fails with the error of the modern ping', async (_what, answers, message) => {
     await using server = await GameServer.start(answers);
-    await expect(pingServer(server.address, { limitMs: 300 })).rejects.toThrow(message);
+    // Short only for the silent server: on a busy machine, any other one may be slow as well.
+    const limitMs = 'silent' in answers ? 300 : 20_000;
+    await expect(pingServer(server.address, { limitMs })).rejects.toThrow(message);
     expect(server.received).toHaveLength(2);
   });
 

@@ -298,10 +298,11 @@ describe('a file without a known hash', () => {
 
 describe('a job', () => {
   test('outlives an outage that is shorter than its waits together', async () => {
-    service.trouble('/file', { status: 503 });
-    setTimeout(() => service.recover(), 1200);
+    service.trouble('/file', { status: 503 }, 4);
+    const start = performance.now();
     expect(await run([file()], { firstWaitMs: 100 })).toMatchObject({ success: true });
     expect(service.requests.length).toBe(5);
+    expect(performance.now() - start).toBeGreaterThan(1200);
   });
 
   test.skipIf(process.platform !== 'linux')('ends at once when the disk is full', async () => {
@@ -345,12 +346,12 @@ describe('a job', () => {
   test('that is cancelled ends at once, and the next one goes on from there', async () => {
     service.trouble('/file', { stallAfterBytes: 5 }, 1);
     const cancelling = new AbortController();
-    const running = run([file()], { abortSignal: cancelling.signal });
-    await until(() => expect(service.requests).toHaveLength(1));
-    // So that the first bytes have arrived.
-    await new Promise((resolve) => setTimeout(resolve, 100));
-    cancelling.abort();
-    expect(await running).toMatchObject({ success: false, cancelled: true, failed: 0 });
+    const task = file();
+    const download = task.download.bind(task);
+    // With the first bytes that arrive.
+    task.download = (_, signal) => download(() => cancelling.abort(), signal);
+    const result = await run([task], { abortSignal: cancelling.signal });
+    expect(result).toMatchObject({ success: false, cancelled: true, failed: 0 });
     expect(existsSync(target())).toBe(false);
 
     expect(await run([file()])).toMatchObject({ success: true });

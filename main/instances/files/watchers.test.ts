@@ -6,6 +6,7 @@ import type { Api } from '../../../bridge/api.ts';
 import type { CrashReport } from '../../../bridge/records/crash.ts';
 import type { ScreenshotAdded } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { logged } from '../../../tests/logged.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
 import { until } from '../../../tests/until.ts';
@@ -57,8 +58,7 @@ it('reports new files, one at a time and none that was there before', async () =
   clock.advance(2999);
   write('reports/old.txt');
   write('reports/soon.txt');
-  // Long enough for both to be noticed.
-  await new Promise((resolve) => setTimeout(resolve, 400));
+  await until(() => expect(logged()).toContain('Debounced soon.txt'));
   clock.advance(1);
   await appears('later.txt', 'first.txt', 'later.txt');
 

@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { until } from '../../../tests/until.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { findBrowsers } from './find.ts';
 import { argumentsForOwnBrowser, BrowserHost } from './host.ts';
@@ -87,12 +88,17 @@ exec "${browser}" "$@"
     mkdirSync(path.join(profileDir, 'Default'), { recursive: true });
     writeFileSync(path.join(profileDir, 'Default', 'Preferences'), JSON.stringify(preferences));
 
+    const expectNobodyCalled = () => {
+      const called = readFileSync(calls, 'utf8').matchAll(/"(?:url|host)":"\w+:\/\/([^/:"]+)/g);
+      const names = new Set([...called].map(([, name]) => name));
+      expect(names).toEqual(new Set(['127.0.0.1', 'tarnwick.localhost']));
+    };
+
     await host.startEarly();
-    await host.ask('Browser.getVersion');
+    await until(expectNobodyCalled);
+    // Others would be called about now.
     await sleep(1000);
     await host.close();
-    const called = readFileSync(calls, 'utf8').matchAll(/"(?:url|host)":"\w+:\/\/([^/:"]+)/g);
-    const names = new Set([...called].map(([, name]) => name));
-    expect(names).toEqual(new Set(['127.0.0.1', 'tarnwick.localhost']));
+    expectNobodyCalled();
   });
 });
