@@ -86,7 +86,7 @@ test('cancelling ends the wait between two attempts', async () => {
   service.trouble('/document', { status: 503, headers: { 'retry-after': '60' } });
   const caller = new AbortController();
   const pending = fetchWithRetry(`${service.url}/document`, { signal: caller.signal });
-  await expect.poll(() => service.requests.length).toBe(1);
+  await until(() => expect(service.requests).toHaveLength(1));
   setTimeout(() => caller.abort(), 50);
   await expect(pending).rejects.toMatchObject({ kind: 'aborted', attempts: 1 });
   const again = fetchWithRetry(`${service.url}/document`, { signal: caller.signal });

@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { StandIn } from '../../../tests/services/server.ts';
+import { until } from '../../../tests/until.ts';
 import { replaceEndpoints } from '../endpoints.ts';
 import { AnalyticsClient, type AnalyticsOptions } from './analytics-client.ts';
 import { sanitizeAnalyticsParams } from './analytics-params.ts';
@@ -43,13 +44,13 @@ function sentBatches() {
 test('a full batch goes at once, the rest after five seconds', async () => {
   const client = startClient();
   for (let i = 0; i < 30; i++) client.track('screen_view', { screen: i });
-  await expect.poll(sentBatches).toHaveLength(1);
+  await until(() => expect(sentBatches()).toHaveLength(1));
   expect(Object.fromEntries(collector.requests[0]!.query)).toEqual({
     measurement_id: 'G-1',
     api_secret: 'secret&',
   });
   clock.advance(5000);
-  await expect.poll(sentBatches).toHaveLength(2);
+  await until(() => expect(sentBatches()).toHaveLength(2));
   const [first, second] = sentBatches();
   expect(first).toMatchObject({ client_id: 'client-id' });
   expect(first!.events).toHaveLength(25);

@@ -11,6 +11,8 @@ import { press } from '../../base/testing/shown-components.ts';
 import { themeStore } from '../../base/theme/theme-store.svelte.ts';
 import { contentUpdatesStore } from '../../discover/content-updates-store.svelte.ts';
 import App from './App.svelte';
+// On a busy machine, a test that loads this itself could take too long.
+import './MainLayout.svelte';
 import { rootDialogs } from './root-dialogs.svelte.ts';
 import { chooseAnalytics, choosePerformanceMode } from './start-notices.ts';
 
