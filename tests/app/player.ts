@@ -49,12 +49,12 @@ export class Player {
     const pictures = path.join(PICTURES, road);
     rmSync(pictures, { recursive: true, force: true });
     mkdirSync(pictures, { recursive: true });
-    return new Player(await windowOf(program), pictures);
+    return new Player(await program.window(), pictures);
   }
 
   /** Returns a player for the program after a restart, with the same folder for pictures. */
   async goesOnWith(program: Program): Promise<Player> {
-    const next = new Player(await windowOf(program), this.pictures);
+    const next = new Player(await program.window(), this.pictures);
     next.#taken = this.#taken;
     return next;
   }
@@ -161,10 +161,4 @@ export class Player {
     const file = `${String(++this.#taken).padStart(2, '0')}-${name}.png`;
     await this.page.screenshot({ path: path.join(this.pictures, file) as `${string}.png` });
   }
-}
-
-async function windowOf(program: Program): Promise<Page> {
-  const page = await program.window();
-  page.setDefaultTimeout(60_000);
-  return page;
 }

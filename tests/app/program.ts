@@ -135,7 +135,8 @@ export class Program {
       const pages = await (await this.#connectedBrowser()).pages();
       // The newest window is the last. An older one that is about to close may still be there.
       const page = pages.findLast((candidate) => candidate.url().includes(`/${name}`));
-      await page?.waitForFunction(() => 'api' in globalThis, { timeout: WAIT_MS });
+      page?.setDefaultTimeout(WAIT_MS);
+      await page?.waitForFunction(() => 'api' in globalThis);
       return page;
     });
   }
