@@ -307,7 +307,10 @@ test.each(['crash-reports/crash-1.txt', undefined])(
       ],
       exitCode: 1,
     });
+    // On a busy machine, the game could crash before the launcher looks for reports.
+    update({ wrapperCommand: 'while [ ! -e watched ]; do sleep 0.05; done; %command%' });
     await api.game.launch('one');
+    write(path.join(gameDir, 'watched'), '');
     await untilState('crashed');
     expect(reports).toEqual(['What happened to <REDACTED_USERNAME>']);
     const findings = [{ id: 'out_of_memory', actions: [] }];
