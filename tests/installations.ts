@@ -38,7 +38,7 @@ export class Installations {
   readonly api: Api;
   readonly window: RecordingWindow;
   instances!: InstanceManager;
-  /** Ends the waits for a platform that doesn't answer: a busy machine may be slow to answer. */
+  /** Limits the waits for content platforms. It stands still: a busy machine makes them slow. */
   readonly clock = new ManualClock(Date.now());
   installer = new InstallationManager();
   /** Oldest first. */

@@ -23,7 +23,7 @@ test('programs that change one file lose none of their changes', async ({ signal
     const { withLockFile } = await import(pathToFileURL(${sourceOf('lock-file.ts')}));
     const { writeJsonAtomic } = await import(pathToFileURL(${sourceOf('atomic.ts')}));
     const file = ${JSON.stringify(file)};
-    // On a busy machine, one of them could wait so long that it took the lock file for a lost one.
+    // On a busy machine, a program could wait so long that it took the lock file for one left behind.
     performance.now = () => 0;
     for (let i = 0; i < 50; i++) {
       withLockFile(file, () => writeJsonAtomic(file, Number(readFileSync(file, 'utf8')) + 1));

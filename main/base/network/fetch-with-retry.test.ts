@@ -34,7 +34,7 @@ test.each<[string, Trouble, object]>([
   await expect(fetchJson(`${service.url}/document`, QUICK)).rejects.toMatchObject(expected);
 });
 
-describe('a request of which the time runs out', () => {
+describe('a request that takes too long', () => {
   const LIMIT_MS = 10_000;
   // The limit is for a silent server: on a busy machine, any other one may be slow as well.
   beforeEach(() => void vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] }));
