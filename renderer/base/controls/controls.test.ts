@@ -73,28 +73,29 @@ test.each([
 });
 
 test.each([
-  ['the same button', '#add', '#add', true],
-  ['another button', '#add', '#remove', false],
-  ['text that a button had covered', '#add', 'p', false],
-  ['other text', 'p', 'i', true],
-  ['the box of a label', 'label', 'input', true],
-  ['another button of the same place', '#back', '#further-back', true],
-])('the second press of a double click on %s counts: %s %s %s', (_, first, second, expected) => {
+  ['the same button', ['#add', '#add'], true],
+  ['another button', ['#add', '#remove'], false],
+  ['text that a button had covered', ['#add', 'p'], false],
+  ['other text', ['p', 'i'], true],
+  ['a button that the first press has missed', ['p', '#add'], true],
+  ['another button than the one that was hit at last', ['p', '#add', '#remove'], false],
+  ['the box of a label', ['label', 'input'], true],
+  ['another button of the same place', ['#back', '#further-back'], true],
+])('of quick presses, the last on %s counts: %s %s', (_, presses, expected) => {
   const page = document.body.appendChild(document.createElement('div'));
   page.innerHTML = `
     <button id="add"></button><button id="remove"></button><p></p><i></i>
     <button id="back" data-place="back"></button><button id="further-back" data-place="back"></button>
     <label><input type="checkbox"></label>`;
+  const dispatch = (type: string, detail: number) =>
+    page
+      .querySelector(presses[detail - 1]!)!
+      .dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
+  for (let detail = 1; detail < presses.length; detail++) dispatch('click', detail);
   const heard = vi.fn();
   for (const type of ['click', 'dblclick']) page.addEventListener(type, heard);
-  const dispatch = (type: string, target: string, detail: number) =>
-    page
-      .querySelector(target)!
-      .dispatchEvent(new MouseEvent(type, { bubbles: true, cancelable: true, detail }));
-  dispatch('click', first, 1);
-  heard.mockClear();
-  expect(dispatch('click', second, 2)).toBe(expected);
-  expect(dispatch('dblclick', second, 2)).toBe(expected);
+  expect(dispatch('click', presses.length)).toBe(expected);
+  expect(dispatch('dblclick', presses.length)).toBe(expected);
   expect(heard).toHaveBeenCalledTimes(expected ? 2 : 0);
   page.remove();
 });

@@ -22,32 +22,37 @@ export function ignoreHeldPress(event: KeyboardEvent): void {
 /** The greatest distance between the two presses of a double click, in pixels. */
 const DOUBLE_CLICK_REACH = 30;
 
-let first = { place: null as Element | string | null, x: 0, y: 0 };
+type Name = Element | string | null;
+
+/** The last press that counted. */
+let last = { control: null as Name, place: null as Name, x: 0, y: 0 };
 
 /**
  * For `onclickcapture` and `ondblclickcapture` of a window: the second press of a double click counts
  * only on the control that got the first one. Whatever has come under the pointer meanwhile, such as
- * a dialog or the next row of a list, wasn't meant.
+ * a dialog or the next row of a list, wasn't meant. If the first press hit no control, the second one
+ * counts on any in the same place: a list that scrolls lets presses through, and the player tries again.
  */
 export function ignoreStrayPress(event: MouseEvent): void {
   const { detail, clientX: x, clientY: y } = event;
-  const place = placeOf(event.target as Element);
+  const pressed = event.target as Element;
+  const control = nameOf(pressed.closest('label') ?? pressed.closest('button, a'));
+  const place = nameOf(pressed.closest('[role="dialog"], [popover], [data-place]:not(button)'));
   // The first click can have a `detail` of 2 if a press on a disabled button came just before.
-  const isFirst = detail < 2 || Math.hypot(x - first.x, y - first.y) > DOUBLE_CLICK_REACH;
-  if (isFirst) first = { place, x, y };
-  if (first.place === place) return;
+  const isFirst = detail < 2 || Math.hypot(x - last.x, y - last.y) > DOUBLE_CLICK_REACH;
+  if (isFirst || (last.control === null ? last.place === place : last.control === control)) {
+    last = { control, place, x, y };
+    return;
+  }
   event.stopPropagation();
   // `stopPropagation` alone doesn't keep the browser from following a link.
   event.preventDefault();
 }
 
 /**
- * Returns the pressed control, or what surrounds it if no control was pressed. Its `data-place`, if
- * it has one, stands for it: the same element can come to mean something else, and another the same.
+ * Returns the element's `data-place` or, without one, the element itself: the same element can come
+ * to mean something else, and another the same.
  */
-function placeOf(pressed: Element): Element | string | null {
-  const place =
-    pressed.closest('label') ??
-    pressed.closest<HTMLElement>('button, a, [role="dialog"], [popover], [data-place]');
-  return place?.dataset.place ?? place;
+function nameOf(element: Element | null): Name {
+  return element?.getAttribute('data-place') ?? element;
 }
