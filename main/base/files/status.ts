@@ -1,4 +1,6 @@
 import { stat, statSync, type Stats } from 'node:fs';
+import { lstat } from 'node:fs/promises';
+import { errorCode } from '../errors.ts';
 import { isSamePath } from './safe-paths.ts';
 
 /**
@@ -20,6 +22,17 @@ export function statusAtOnce(file: string): Stats | undefined {
     return statSync(file, { throwIfNoEntry: false });
   } catch {
     return undefined;
+  }
+}
+
+/** True also for a link that leads nowhere. Fails when the system doesn't tell. */
+export async function entryExists(target: string): Promise<boolean> {
+  try {
+    await lstat(target);
+    return true;
+  } catch (error) {
+    if (errorCode(error) !== 'ENOENT') throw error;
+    return false;
   }
 }
 

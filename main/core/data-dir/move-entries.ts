@@ -1,13 +1,13 @@
 import { randomUUID } from 'node:crypto';
 import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
-import { errorCode, errorMessage } from '../../base/errors.ts';
+import { errorMessage } from '../../base/errors.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder } from '../../base/files/flush.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { isSameFilesystem } from '../../base/files/move.ts';
-import { isSameFile } from '../../base/files/status.ts';
+import { entryExists, isSameFile } from '../../base/files/status.ts';
 import {
   clearHiddenLeftovers,
   hideForDeletion,
@@ -64,7 +64,7 @@ export async function moveDataDirEntries(move: DataMove): Promise<void> {
  */
 export async function leaveSource({ source, target, isMoved }: LinkMove): Promise<void> {
   // The player may have put a link to the new folder in the old one's place.
-  if (!(await isThere(source)) || isSameFile(source, target)) return;
+  if (!(await entryExists(source)) || isSameFile(source, target)) return;
   for (const name of inOrderOfArrival((await readdir(source)).filter(isMoved)).toReversed()) {
     const place = path.join(source, name);
     // Windows can't rename a folder while a file in it is open, but the other files can go.
@@ -118,7 +118,7 @@ async function takePlaces(
   try {
     for (const name of names) {
       const place = path.join(target, name);
-      if (await isThere(place)) {
+      if (await entryExists(place)) {
         await mkdir(aside, { recursive: true });
         await rename(place, path.join(aside, name));
       }
@@ -142,23 +142,12 @@ async function takePlaces(
 async function removeReplaced(aside: string): Promise<void> {
   try {
     const hasInstances = await holdsInstances(aside);
-    const names = (await isThere(aside)) ? await readdir(aside) : [];
+    const names = (await entryExists(aside)) ? await readdir(aside) : [];
     const removed = names.filter((name) => !hasInstances || !name.startsWith('instances'));
     for (const name of removed) await removeIfPossible(path.join(aside, name));
     if (hasInstances) log.warn(`The target held other instances, which are now in ${aside}`);
     else if (names.length > 0) await rmdir(aside);
   } catch (error) {
     log.warn(`Failed to remove ${aside}:`, errorMessage(error));
-  }
-}
-
-/** True also for a link that leads nowhere. */
-async function isThere(target: string): Promise<boolean> {
-  try {
-    await lstat(target);
-    return true;
-  } catch (error) {
-    if (errorCode(error) !== 'ENOENT') throw error;
-    return false;
   }
 }

@@ -1,7 +1,7 @@
-import { lstat, mkdir, readFile, writeFile } from 'node:fs/promises';
+import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { errorCode } from '../../base/errors.ts';
-import { writeTextAtomic } from '../../base/files/atomic.ts';
+import { writeBytesAtomic, writeTextAtomic } from '../../base/files/atomic.ts';
+import { entryExists } from '../../base/files/status.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
@@ -53,9 +53,9 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
     folder,
     () => APP,
     async (place) => {
-      await addFile(path.join(place, INFO), info);
-      await addFile(path.join(place, ICON), icnsFromPng(await readFile(iconFile)));
-      await addFile(path.join(place, SCRIPT), script, { mode: 0o755 });
+      writeTextAtomic(path.join(place, INFO), info);
+      writeBytesAtomic(path.join(place, ICON), icnsFromPng(await readFile(iconFile)));
+      writeTextAtomic(path.join(place, SCRIPT), script, { mode: 0o755 });
       // The old app is from another version, or came from a Mac with the other kind of processor.
       if (found !== undefined) await removeAsWhole(app);
     },
@@ -64,23 +64,7 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
 
 /** Returns undefined if nothing has the app's name. Fails if something has it that is no app. */
 async function readInfo(app: string): Promise<string | undefined> {
-  try {
-    await lstat(app);
-  } catch (error) {
-    if (errorCode(error) === 'ENOENT') return undefined;
-    throw error;
-  }
-  return readFile(path.join(app, INFO), 'utf8');
-}
-
-/** Adds a file, and waits until it is on the disk: a power cut then leaves no half app. */
-async function addFile(
-  file: string,
-  content: string | Buffer,
-  options: { mode?: number } = {},
-): Promise<void> {
-  await mkdir(path.dirname(file), { recursive: true });
-  await writeFile(file, content, { ...options, flush: true });
+  return (await entryExists(app)) ? readFile(path.join(app, INFO), 'utf8') : undefined;
 }
 
 function describeApp(arch: string): string {
