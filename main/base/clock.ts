@@ -21,7 +21,11 @@ export const systemClock: Clock = {
 };
 
 /** Returns undefined if the work isn't done after `ms`. The work then goes on. */
-export function within<T>(ms: number, work: Promise<T>, clock: Clock): Promise<T | undefined> {
+export function within<T>(
+  ms: number,
+  work: Promise<T>,
+  clock = systemClock,
+): Promise<T | undefined> {
   const { promise: end, resolve } = Promise.withResolvers<undefined>();
   const cancel = clock.after(ms, () => resolve(undefined));
   return Promise.race([work, end]).finally(cancel);

@@ -1,8 +1,8 @@
 import { spawn, type SpawnOptions } from 'node:child_process';
 import { access } from 'node:fs/promises';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { pathToFileURL } from 'node:url';
+import { within } from '../base/clock.ts';
 import { createLogger } from '../base/log.ts';
 import { platformInfo } from '../base/platform-info.ts';
 import { windowsProgram } from '../base/windows-program.ts';
@@ -89,5 +89,5 @@ async function run(command: string, args: string[]): Promise<void> {
       else reject(new Error(`${command} could not open ${args.at(-1)}`));
     });
   });
-  await Promise.race([failed, sleep(SETTLED_MS, undefined, { ref: false })]);
+  await within(SETTLED_MS, failed);
 }

@@ -1,8 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { GameType } from '../../../bridge/game-types.ts';
 import type { ImportItem } from '../../../bridge/records/launcher-import.ts';
+import { within } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isPlainName } from '../../base/files/names.ts';
@@ -146,10 +146,7 @@ async function readPicture(
 
 /** The picture of the modpack from which the instance was made. */
 async function fetchPicture({ installedModpack }: CurseforgeInstance): Promise<string | undefined> {
-  const picture = await Promise.race([
-    fetchIconBytes(installedModpack?.thumbnailUrl),
-    sleep(PATIENCE_MS, undefined, { ref: false }),
-  ]);
+  const picture = await within(PATIENCE_MS, fetchIconBytes(installedModpack?.thumbnailUrl));
   if (!picture || picture.bytes.length > MAX_ICON_BYTES) return undefined;
   return toDataUrl(picture.mimeType, picture.bytes);
 }

@@ -1,5 +1,4 @@
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import { getGameTypeFamily, isInstallerLoader } from '../../../bridge/game-types.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type {
@@ -7,6 +6,7 @@ import type {
   VersionEntry,
   VersionManifest,
 } from '../../../bridge/records/versions.ts';
+import { within } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
@@ -88,7 +88,7 @@ export class VersionCache {
   async getVanillaManifestWithin(patienceMs: number): Promise<VersionManifest> {
     const newest = this.getVanillaManifest();
     const patience = this.#now() < this.#isLateUntil ? 0 : patienceMs;
-    const inTime = await Promise.race([newest, sleep(patience, undefined, { ref: false })]);
+    const inTime = await within(patience, newest);
     if (inTime) return inTime;
     if (patience > 0) this.#isLateUntil = this.#now() + LATE_LIST_MS;
     return (await this.readStoredManifest()) ?? newest;

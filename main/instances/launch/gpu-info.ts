@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises';
+import { within } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
@@ -36,12 +36,8 @@ export async function readGpuInfo(
   system: Pick<SystemFacts, 'gpuDevices'>,
   patienceMs = 5000,
 ): Promise<GpuInfo> {
-  const giveUp = new AbortController();
   try {
-    const found = await Promise.race([
-      system.gpuDevices(),
-      sleep(patienceMs, undefined, { signal: giveUp.signal }),
-    ]);
+    const found = await within(patienceMs, system.gpuDevices());
     if (!found) throw new Error('timed out');
     const devices = found.map(({ vendorId, name, driverVersion }) => {
       return { vendor: gpuVendor(vendorId), name, driverVersion };
@@ -51,8 +47,6 @@ export async function readGpuInfo(
   } catch (error) {
     log.warn('Failed to read GPU information:', errorMessage(error));
     return { devices: [], hasDedicated: false };
-  } finally {
-    giveUp.abort();
   }
 }
 

@@ -1,5 +1,5 @@
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { within } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { loadContentManifest } from '../../content/manager/content-manifest.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
@@ -22,7 +22,7 @@ export async function withheldFilesOf(pack: string, instance: InstanceRecord): P
     log.warn(`What others can't download of ${pack} is unknown:`, errorMessage(error));
     return [];
   });
-  return Promise.race([names, sleep(PATIENCE_MS, [], { ref: false })]);
+  return (await within(PATIENCE_MS, names)) ?? [];
 }
 
 /** Returns the names of the enabled files for which an import would find no download address. */

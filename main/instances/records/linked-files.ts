@@ -1,7 +1,7 @@
 import { lstat, readdir, readlink } from 'node:fs/promises';
 import path from 'node:path';
-import { setTimeout as sleep } from 'node:timers/promises';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { within } from '../../base/clock.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { singleFlight } from '../../base/single-flight.ts';
@@ -45,7 +45,7 @@ export async function assertNotLinked(id: string, { list, storage }: InstanceToo
     const search = findPlaces(storage.getInstanceDirectory(other), places).then(() =>
       followNamed(id, places),
     );
-    await Promise.race([search, sleep(PATIENCE_MS, undefined, { ref: false })]);
+    await within(PATIENCE_MS, search);
     const isLinked = places.some((place) => folders.some((folder) => leadsInto(place, folder)));
     if (isLinked) throw new LinkedFilesError(id, name);
   };

@@ -3,7 +3,7 @@ import { mainFileOf } from '../../../bridge/main-file.ts';
 import type { ContentPlatform } from '../../../bridge/records/content.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord, ModpackInfo } from '../../../bridge/records/instances.ts';
-import { systemClock, within } from '../../base/clock.ts';
+import { within } from '../../base/clock.ts';
 import { getContentPlatforms } from '../../content/platforms/content-platforms.ts';
 import { getCurseforgeApiKey } from '../../core/curseforge-key.ts';
 import { getInstaller } from './installer.ts';
@@ -48,7 +48,7 @@ export async function isPackGone({ source, versionId }: PlatformPack): Promise<b
     (version) => !version || !mainFileOf(version)?.url,
     () => false,
   );
-  return (await within(PATIENCE_MS, asking, systemClock)) ?? false;
+  return (await within(PATIENCE_MS, asking)) ?? false;
 }
 
 export function reinstallModpack(

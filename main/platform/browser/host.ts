@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
 import { PAGE_ORIGIN } from '../../../bridge/scheme-address.ts';
+import { within } from '../../base/clock.ts';
 import { errorMessage, StartError } from '../../base/errors.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { createLogger } from '../../base/log.ts';
@@ -115,8 +116,7 @@ export class BrowserHost {
   async ask<T>(method: string): Promise<T> {
     if (!this.isRunning) {
       // Waits a little, since the first window is often about to open.
-      const patience = sleep(ASK_PATIENCE_MS, undefined, { ref: false });
-      await Promise.race([this.#started.promise, patience]);
+      await within(ASK_PATIENCE_MS, this.#started.promise);
     }
     if (this.#browser && !this.#isEnding) return this.#browser.connection.send<T>(method);
     if (this.#isEndingForGood) throw new BrowserGoneError(`${method}: the program is ending`);
