@@ -1,6 +1,7 @@
 import { execFile } from 'node:child_process';
 import tls from 'node:tls';
 import { promisify } from 'node:util';
+import { within } from '../clock.ts';
 import { errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
 
@@ -21,16 +22,25 @@ process.stdout.write(JSON.stringify([...found.values()]));
 
 /**
  * Trusts the certificates that the system trusts, as browsers do: virus scanners and companies that
- * inspect the traffic add their own to the system's. Never fails.
+ * inspect the traffic add their own to the system's. Never fails. Those that a slow system names only
+ * after this has returned count from then on.
  */
 export async function trustSystemCertificates(): Promise<void> {
+  const isSettled = await within(LIMIT_MS, trustFurther());
+  if (!isSettled) log.warn('The system has not named its certificates yet');
+}
+
+/** Returns true at its end, also after a failure. */
+async function trustFurther(): Promise<true> {
   try {
     const further = await readFurther();
-    if (further.length === 0) return;
-    tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...further]);
+    if (further.length > 0) {
+      tls.setDefaultCACertificates([...tls.getCACertificates('default'), ...further]);
+    }
   } catch (error) {
     log.warn('The certificates of the system can not be read:', errorMessage(error));
   }
+  return true;
 }
 
 /**
@@ -38,10 +48,11 @@ export async function trustSystemCertificates(): Promise<void> {
  * leave 10 MB behind, a process leaves nothing.
  */
 async function readFurther(): Promise<string[]> {
-  const { stdout } = await promisify(execFile)(process.execPath, ['--eval', READER], {
+  const reading = promisify(execFile)(process.execPath, ['--eval', READER], {
     maxBuffer: Infinity,
-    timeout: LIMIT_MS,
     windowsHide: true,
   });
-  return JSON.parse(stdout) as string[];
+  // While the system doesn't answer, the process can't end by itself.
+  process.once('exit', () => reading.child.kill());
+  return JSON.parse((await reading).stdout) as string[];
 }
