@@ -112,6 +112,15 @@ describe.skipIf(process.platform === 'win32')('the app on macOS', () => {
     expect(readdirSync(folder)).toEqual(['Tarnwick.app']);
   });
 
+  test('is made anew if macOS lets nobody change the script', async () => {
+    await keep('/games/tarnwick');
+    // No new script can be written beside the old one.
+    mkdirSync(`${script()}.tmp`);
+    await keep('/moved/tarnwick');
+    expect(readFileSync(script(), 'utf8')).toContain("'/moved/tarnwick'");
+    expect(readdirSync(folder)).toEqual(['Tarnwick.app']);
+  });
+
   test.each([
     ['a file', () => writeFileSync(app, 'mine')],
     ['an empty folder', () => mkdirSync(app)],

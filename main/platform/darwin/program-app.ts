@@ -1,5 +1,6 @@
 import { mkdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic, writeTextAtomic } from '../../base/files/atomic.ts';
 import { entryExists } from '../../base/files/status.ts';
 import {
@@ -7,8 +8,11 @@ import {
   clearHiddenLeftovers,
   removeAsWhole,
 } from '../../base/files/whole-folders.ts';
+import { createLogger } from '../../base/log.ts';
 import { quoteForSh } from '../../base/quote-for-sh.ts';
 import { propertyList } from './property-list.ts';
+
+const log = createLogger('Desktop');
 
 const APP = 'Tarnwick.app';
 const INFO = 'Contents/Info.plist';
@@ -31,8 +35,9 @@ export interface ProgramApp {
 
 /**
  * Keeps a small app that starts the program, so that Spotlight and the Dock know it. macOS remembers
- * what it first reads in an app. So the app appears whole, and later only its script changes. If the
- * player has given its name to something else, that stays as it is.
+ * what it first reads in an app. So the app appears whole, and later only its script changes. Where
+ * macOS refuses that change, the app is made anew. If the player has given its name to something
+ * else, that stays as it is.
  */
 export async function keepProgramApp(options: ProgramApp): Promise<void> {
   const { folder, starter, iconFile, arch = process.arch } = options;
@@ -40,12 +45,7 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
   const info = describeApp(arch);
   const script = startScript(starter);
   const found = await readInfo(app);
-  if (found === info) {
-    const file = path.join(app, SCRIPT);
-    const old = await readFile(file, 'utf8').catch(() => undefined);
-    if (old !== script) writeTextAtomic(file, script, { mode: 0o755 });
-    return;
-  }
+  if (found === info && (await keepScript(path.join(app, SCRIPT), script))) return;
   if (found !== undefined && !found.includes(IDENTIFIER)) return;
   await mkdir(folder, { recursive: true });
   await clearHiddenLeftovers(folder);
@@ -56,7 +56,8 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
       writeTextAtomic(path.join(place, INFO), info);
       writeBytesAtomic(path.join(place, ICON), icnsFromPng(await readFile(iconFile)));
       writeTextAtomic(path.join(place, SCRIPT), script, { mode: 0o755 });
-      // The old app is from another version, or came from a Mac with the other kind of processor.
+      // The old app is from another version, came from a Mac with the other kind of processor, or
+      // can't be changed.
       if (found !== undefined) await removeAsWhole(app);
     },
   );
@@ -65,6 +66,19 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
 /** Returns undefined if nothing has the app's name. Fails if something has it that is no app. */
 async function readInfo(app: string): Promise<string | undefined> {
   return (await entryExists(app)) ? readFile(path.join(app, INFO), 'utf8') : undefined;
+}
+
+/** Returns whether the file now holds the script. macOS may refuse changes inside an app that has run. */
+async function keepScript(file: string, script: string): Promise<boolean> {
+  const old = await readFile(file, 'utf8').catch(() => undefined);
+  if (old === script) return true;
+  try {
+    writeTextAtomic(file, script, { mode: 0o755 });
+    return true;
+  } catch (error) {
+    log.info('The app’s script can not be changed:', errorMessage(error));
+    return false;
+  }
 }
 
 function describeApp(arch: string): string {
