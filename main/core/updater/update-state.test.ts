@@ -85,6 +85,8 @@ test.each<[Partial<LockFacts>, boolean, string]>([
   [{}, false, 'none'],
   [{ now: Date.UTC(2026, 8, 14), minimumSupportedVersion: '5.0.0' }, false, 'clock-sanity'],
   [{ version: '4.2.0', minimumSupportedVersion: '5.0.0' }, false, 'ahead'],
+  // The last answer of a maker who has stopped.
+  [{ latestVersion: '0.0.0', lastVerifiedAt: NOW - 999 * DAY }, false, 'ahead'],
   [{ minimumSupportedVersion: '4.0.1', installedAt: NOW }, true, 'policy'],
   [{ hasEverVerified: false, installedAt: NOW }, true, 'unverified'],
   [{ hasEverVerified: false, isFirstCheckOver: false, installedAt: NOW }, false, 'grace'],
