@@ -1,8 +1,11 @@
 import { spawn } from 'node:child_process';
 import { once } from 'node:events';
 import {
+  closeSync,
+  fchmodSync,
   mkdirSync,
   mkdtempSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -112,13 +115,16 @@ describe.skipIf(process.platform === 'win32')('the app on macOS', () => {
     expect(readdirSync(folder)).toEqual(['Tarnwick.app']);
   });
 
-  test('is made anew if macOS lets nobody change the script', async () => {
+  test('is made anew if macOS refuses changes inside it', async () => {
     await keep('/games/tarnwick');
-    // No new script can be written beside the old one.
+    // Nobody can write a new script beside the old one, and only root can delete that.
     mkdirSync(`${script()}.tmp`);
+    const scripts = openSync(path.dirname(script()), 'r');
+    fchmodSync(scripts, 0o500);
     await keep('/moved/tarnwick');
+    fchmodSync(scripts, 0o700);
+    closeSync(scripts);
     expect(readFileSync(script(), 'utf8')).toContain("'/moved/tarnwick'");
-    expect(readdirSync(folder)).toEqual(['Tarnwick.app']);
   });
 
   test.each([

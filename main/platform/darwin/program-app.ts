@@ -6,7 +6,8 @@ import { entryExists } from '../../base/files/status.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
-  removeAsWhole,
+  hideForDeletion,
+  removeIfPossible,
 } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { quoteForSh } from '../../base/quote-for-sh.ts';
@@ -57,8 +58,8 @@ export async function keepProgramApp(options: ProgramApp): Promise<void> {
       writeBytesAtomic(path.join(place, ICON), icnsFromPng(await readFile(iconFile)));
       writeTextAtomic(path.join(place, SCRIPT), script, { mode: 0o755 });
       // The old app is from another version, came from a Mac with the other kind of processor, or
-      // can't be changed.
-      if (found !== undefined) await removeAsWhole(app);
+      // can't be changed. In that case, macOS may also refuse to delete what is in it.
+      if (found !== undefined) await removeIfPossible(await hideForDeletion(app));
     },
   );
 }
