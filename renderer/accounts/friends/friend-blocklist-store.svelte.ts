@@ -2,7 +2,7 @@ import { SvelteSet } from 'svelte/reactivity';
 import { api } from '../../base/api.ts';
 import { answerOf } from '../service-answer.ts';
 
-/** Whom the player has blocked. The lists of friends and requests leave them out. */
+/** Whom the player has blocked. The lists and notices of friends and requests leave them out. */
 class FriendBlocklistStore {
   readonly #blocked = new SvelteSet<string>();
   #isKnown = false;

@@ -270,3 +270,17 @@ test('those who come online or invite are announced once', async () => {
   expect([presenceStore.isOnline('ann'), presenceStore.isOnline('bob')]).toEqual([true, false]);
   friendToastPreference.setOnlineToasts(true);
 });
+
+test('nothing is announced of a player who was blocked', async () => {
+  fakeApi.answer({ friends: { blocklist: () => ok(['bob', 'cid']) } });
+  answer = () => ok(list(['Ann'], [], ['Cid']));
+  await play(alex);
+  await pass(SECOND);
+
+  answer = () => ok(list(['Ann', 'Cid'], ['Bob']));
+  presence = [{ profileId: 'cid', status: 'ONLINE', joinInfo: { invited: true, value: '' } }];
+  await pass(5 * MINUTE);
+  expect([friends(), store.visibleIncoming]).toEqual([['Ann'], []]);
+  expect(toasts()).toEqual([]);
+  expect(fakeApi.calls('notifications.show')).toEqual([]);
+});

@@ -312,11 +312,11 @@ function announceChanges(before: FriendsList, after: FriendsList): void {
   const friends = ids(after.friends);
   for (const { profileId, name } of after.incomingRequests) {
     if (incomingBefore.has(profileId) || friends.has(profileId)) continue;
-    announce('user-plus', m.toast_new_request({ name }));
+    announce('user-plus', profileId, m.toast_new_request({ name }));
   }
   for (const { profileId, name } of after.friends) {
     if (friendsBefore.has(profileId) || !outgoingBefore.has(profileId)) continue;
-    announce('check', m.toast_request_accepted({ name }));
+    announce('check', profileId, m.toast_request_accepted({ name }));
   }
 }
 

@@ -57,7 +57,8 @@ class PresenceStore {
       if (joinInfo?.invited !== true || this.#seenInvites.has(profileId)) continue;
       this.#seenInvites.add(profileId);
       if (!this.#hasSnapshot) continue;
-      announce('gamepad-2', m.toast_game_invite({ name: nameOf(profileId) ?? profileId }));
+      const name = nameOf(profileId) ?? profileId;
+      announce('gamepad-2', profileId, m.toast_game_invite({ name }));
     }
   }
 
@@ -66,7 +67,8 @@ class PresenceStore {
     for (const entry of list) {
       const { profileId } = entry;
       if (!isOnline(entry) || this.isOnline(profileId)) continue;
-      announce('user-round', m.toast_friend_online({ name: nameOf(profileId) ?? profileId }));
+      const name = nameOf(profileId) ?? profileId;
+      announce('user-round', profileId, m.toast_friend_online({ name }));
     }
   }
 }
