@@ -45,7 +45,11 @@ export type AuthFailureReason =
   /** The game is owned, but its player has chosen no name so far. */
   | 'no_name'
   /** This build has no client id for Microsoft's sign-in, or one that Microsoft doesn't know. */
-  | 'not_configured';
+  | 'not_configured'
+  /** The player is signed in, but accounts.json could not be written. */
+  | 'not_saved'
+  /** Likewise, since the system's keyring is needed to keep the sign-in and can't be used. */
+  | 'no_keyring';
 
 export type LoginResult =
   | { ok: true; account: AccountSummary }

@@ -1,3 +1,5 @@
+import { mkdirSync, rmdirSync } from 'node:fs';
+import path from 'node:path';
 import { afterAll, afterEach, beforeAll, expect, it, vi } from 'vitest';
 import type { Api } from '../../bridge/api.ts';
 import { createAccounts } from '../../tests/accounts.ts';
@@ -74,6 +76,12 @@ it('tells why a sign-in failed', async () => {
   delete alex.xboxError;
   services.trouble('/xsts', { status: 503 });
   expect(await api.auth.loginMicrosoft()).toEqual({ ok: false, reason: 'service_unavailable' });
+  services.recover();
+  // A folder stands where the new file is written.
+  const obstacle = path.join(USER_DATA_DIR, 'accounts.json.tmp');
+  mkdirSync(obstacle, { recursive: true });
+  expect(await api.auth.loginMicrosoft()).toEqual({ ok: false, reason: 'not_saved' });
+  rmdirSync(obstacle);
   await expect(api.auth.loginOffline('ab')).rejects.toThrow('at least 3 characters');
   await expect(api.auth.refreshToken('nobody')).rejects.toThrow('Account not found');
 });

@@ -126,6 +126,7 @@ export const PARAMETERS = {
   notification_game_snapshot_title: ['version'],
   notification_install_failed_body: ['name'],
   optifine_import_install_hint: ['version'],
+  profile_still_signed_in: ['name'],
   quickplay_session_time: ['time'],
   screenshot_delete_warning: ['name'],
   search_category_placeholder: ['category'],

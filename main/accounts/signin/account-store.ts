@@ -8,6 +8,7 @@ import {
 import { createLogger } from '../../base/log.ts';
 import type { TokenCipher } from '../../core/token-cipher.ts';
 import type { Account } from './account.ts';
+import { AuthError } from './auth-error.ts';
 
 const log = createLogger('Accounts/Store');
 
@@ -145,7 +146,7 @@ export class AccountStore {
       return this.#cipher.encrypt(token);
     } catch (error) {
       log.error(`Failed to encrypt ${field} for account ${account.id}`);
-      throw error;
+      throw new AuthError(errorMessage(error), 'no_keyring');
     }
   }
 }

@@ -1,6 +1,6 @@
 import { API } from '../../../bridge/api.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
-import { errorMessage } from '../../base/errors.ts';
+import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { serve } from '../../core/bridge.ts';
 import { areOfflineAccountsDisabled } from '../../core/settings.ts';
@@ -52,8 +52,13 @@ export function registerAuthRequests(accounts: AccountManager): void {
 }
 
 function loginFailure(error: unknown): LoginResult {
-  const { reason, code } = error instanceof AuthError ? error : new AuthError(String(error));
+  const { reason, code } = error instanceof AuthError ? error : unexpected(error);
   if (reason === 'unknown') log.error('Microsoft login failed', error);
   else log.warn(`Microsoft login failed (${reason}):`, errorMessage(error));
   return { ok: false, reason, ...(reason === 'account' && code !== undefined && { xErr: code }) };
+}
+
+/** The services' failures are all `AuthError`s: only writing accounts.json gives a system's code. */
+function unexpected(error: unknown): AuthError {
+  return new AuthError(String(error), errorCode(error) ? 'not_saved' : 'unknown');
 }

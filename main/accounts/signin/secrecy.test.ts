@@ -40,7 +40,7 @@ it('leaves no token readable in any file, the log among them', async () => {
     expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'service_unavailable' });
   }
   platform.secrets.isAvailable = false;
-  expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'unknown' });
+  expect(await api.auth.loginMicrosoft()).toMatchObject({ reason: 'no_keyring' });
   await services.stop();
   await expect(accounts.refreshToken(id, { force: true })).rejects.toThrow();
 

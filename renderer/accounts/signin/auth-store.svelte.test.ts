@@ -1,6 +1,8 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
+import { BackEndError } from '../../../bridge/client.ts';
 import type { LoginResult } from '../../../bridge/records/accounts.ts';
 import { until } from '../../../tests/until.ts';
+import { alertDialogStore } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
 import { sampleAccount } from '../../base/testing/sample-records.ts';
 import { toastStore } from '../../base/toasts/toast-store.svelte.ts';
@@ -60,6 +62,10 @@ test.each<[LoginResult, string | null]>([
   [{ ok: false, reason: 'account', xErr: 2148916237 }, 'Adult verification'],
   [{ ok: false, reason: 'account', xErr: 7 }, 'Xbox does not let this account in'],
   [{ ok: false, reason: 'account' }, 'Xbox does not let this account in'],
+  [
+    { ok: false, reason: 'not_saved' },
+    'could not be saved. Make sure you have enough free disk space',
+  ],
   [{ ok: false, reason: 'unknown' }, 'Microsoft login failed'],
 ])('a Microsoft login that ends with %o shows the error %j', async (result, error) => {
   fakeApi.answer({ auth: { loginMicrosoft: () => result } });
@@ -100,4 +106,30 @@ test.each<[string, () => Promise<unknown>, string]>([
     expect(await request()).toBeUndefined();
     expect(store).toMatchObject({ error: text || fallback, isLoading: false });
   }
+});
+
+test.each([
+  ['switch', () => store.switchAccount('steve')],
+  ['sign-out', () => store.logout()],
+])('after a %s that could not be saved, an alert says who plays on', async (_name, change) => {
+  const full = () => {
+    throw new BackEndError('ENOSPC: no space left on device, write', 'ENOSPC');
+  };
+  fakeApi.answer({
+    auth: {
+      initialize: () => ({ accounts: [alex, steve], activeAccount: alex }),
+      switchAccount: full,
+      logout: full,
+    },
+  });
+  await store.initialize();
+  await change();
+  const { isOpen, title, message } = alertDialogStore;
+  expect([isOpen, title]).toEqual([true, 'You are still signed in as AlexOfTheHills']);
+  expect(message).toContain('Your accounts could not be saved.');
+  alertDialogStore.close();
+
+  fakeApi.answer({ auth: { switchAccount: () => steve, logout: () => undefined } });
+  await change();
+  expect(alertDialogStore.isOpen).toBe(false);
 });

@@ -4,11 +4,12 @@ import type {
   AuthState,
   LoginResult,
 } from '../../../bridge/records/accounts.ts';
+import { showAlert } from '../../base/alerts/alert-dialog-store.svelte.ts';
 import { api } from '../../base/api.ts';
 import { LONG_TOAST_DURATION_MS, toastFailure } from '../../base/toasts/toast-store.svelte.ts';
 import { trackEvent } from '../../base/track-event.ts';
 import { m } from '../../messages/messages.ts';
-import { normalizeLoginResult } from './login-error-texts.ts';
+import { normalizeLoginResult, requestErrorMessage } from './login-error-texts.ts';
 
 /**
  * The accounts, as the back end last reported them. It reports each change with an event, before it
@@ -113,11 +114,11 @@ export class AuthStore {
 
   /** Without an id, this means the active account. */
   async logout(accountId?: string): Promise<void> {
-    await this.#request(() => api.auth.logout(accountId), 'Logout failed');
+    await this.#change(() => api.auth.logout(accountId), 'Logout failed');
   }
 
   async switchAccount(accountId: string): Promise<AccountSummary | undefined> {
-    const account = await this.#request(
+    const account = await this.#change(
       () => api.auth.switchAccount(accountId),
       'Failed to switch account',
     );
@@ -148,6 +149,22 @@ export class AuthStore {
     ];
   }
 
+  /** Like `#request`, but also says who plays on after a failure: no screen shows `error` here. */
+  async #change<Answer>(
+    ask: () => Promise<Answer>,
+    fallbackText: string,
+  ): Promise<Answer | undefined> {
+    const answer = await this.#request(ask, fallbackText);
+    if (this.#error && this.activeAccount) {
+      showAlert({
+        type: 'error',
+        title: m.profile_still_signed_in({ name: this.activeAccount.username }),
+        message: this.#error,
+      });
+    }
+    return answer;
+  }
+
   async #request<Answer>(
     ask: () => Promise<Answer>,
     fallbackText: string,
@@ -158,9 +175,7 @@ export class AuthStore {
       return this.#end(request) ? answer : undefined;
     } catch (error) {
       console.error(`${fallbackText}:`, error);
-      if (this.#end(request)) {
-        this.#error = (error instanceof Error && error.message) || fallbackText;
-      }
+      if (this.#end(request)) this.#error = requestErrorMessage(error) || fallbackText;
       return undefined;
     }
   }

@@ -1,3 +1,4 @@
+import { errorMessage } from '../../../bridge/error-message.ts';
 import type {
   AccountSummary,
   AuthFailureReason,
@@ -25,11 +26,20 @@ const REASON_MESSAGES: Partial<Record<AuthFailureReason, Message>> = {
   no_name: m.login_error_no_name,
   account: m.login_error_account,
   not_configured: m.login_error_not_configured,
+  not_saved: m.login_error_not_saved,
+  no_keyring: m.login_error_no_keyring,
 };
 
 function loginErrorMessage(reason: AuthFailureReason, xErr?: number): string {
   const known = reason === 'account' ? XSTS_ERROR_MESSAGES[xErr ?? 0] : undefined;
   return (known ?? REASON_MESSAGES[reason] ?? m.login_error_generic)();
+}
+
+/** For all other requests about accounts. Empty if the back end says nothing. */
+export function requestErrorMessage(error: unknown): string {
+  // Here only the writing of accounts.json fails with a code.
+  const { code } = Object(error) as { code?: unknown };
+  return code ? m.login_error_not_saved() : errorMessage(error);
 }
 
 export interface LoginOutcome {
