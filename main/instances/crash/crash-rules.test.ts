@@ -133,6 +133,23 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
       },
     ],
   },
+  ...['glfw', 'lwjgl'].map((library) => ({
+    name: `that Windows has no driver: ${library}`,
+    output: `output-no-driver-${library}`,
+    findings: [
+      {
+        id: 'gpu_driver_generic',
+        params: { gpu: 'AMD Radeon(TM) Graphics' },
+        actions: [link('amd_drivers'), useDedicatedGpu],
+      },
+    ],
+  })),
+  {
+    name: 'the driver that has crashed, though none seemed to be there',
+    hsErr: 'hs-err-amd',
+    output: 'output-no-driver-glfw',
+    findings: [{ id: 'gpu_driver_amd', actions: [link('amd_drivers'), useDedicatedGpu] }],
+  },
   { name: 'nothing in a crash of a mod', output: 'output-broken-mod', findings: [] },
 ])('recognises $name', async ({ hsErr, output, findings }) => {
   if (hsErr) leaveHsErr(hsErr);
@@ -143,7 +160,15 @@ it.each<{ name: string; hsErr?: string; output?: string; findings: object[] }>([
 it.each([
   ['amdvlk64.dll', 'gpu_driver_amd'],
   ['igvk64.dll', 'gpu_driver_intel_modern'],
-])('recognises a driver for Vulkan by its module %s', async (module, id) => {
+  ['ig7icd64.dll', 'gpu_driver_intel_legacy'],
+  ['ig8icd64.dll', 'gpu_driver_intel_modern'],
+  ['ig9icd64.dll', 'gpu_driver_intel_modern'],
+  ['ig11icd64.dll', 'gpu_driver_intel_modern'],
+  ['ig12icd64.dll', 'gpu_driver_intel_modern'],
+  ['igxelpicd64.dll', 'gpu_driver_intel_modern'],
+  ['igxehpgicd64.dll', 'gpu_driver_intel_modern'],
+  ['igxe2hpgicd64.dll', 'gpu_driver_intel_modern'],
+])('recognises a driver by its module %s', async (module, id) => {
   const hsErr = readFileSync(fixture('hs-err-amd'), 'utf8').replace('atio6axx.dll', module);
   writeFileSync(path.join(directory, 'hs_err_pid1.log'), hsErr);
   expect(await analyse([])).toMatchObject([{ id }]);

@@ -20,34 +20,40 @@ interface CrashRule {
 
 /**
  * Crashes in the graphics drivers of Windows, recognised by the driver's module for OpenGL or
- * Vulkan. NVIDIA has one module for both.
+ * Vulkan. NVIDIA has one module for both. Intel's for OpenGL are named after the generation of the
+ * graphics, as in "ig9icd64.dll".
  */
 const DRIVER_RULES: CrashRule[] = [
   {
     id: 'gpu_driver_amd',
     priority: 50,
-    matches: diedIn('atio6axx.dll', 'amdvlk64.dll'),
+    matches: diedIn(/atio6axx\.dll|amdvlk64\.dll/i),
     actions: (context) => [link('amd_drivers'), ...dedicatedGpuOffer(context)],
   },
   {
     id: 'gpu_driver_nvidia',
     priority: 50,
-    matches: diedIn('nvoglv64.dll'),
+    matches: diedIn(/nvoglv64\.dll/i),
     actions: () => [link('nvidia_drivers')],
   },
   {
     id: 'gpu_driver_intel_legacy',
     priority: 50,
-    matches: diedIn('ig7icd64.dll', 'ig75icd64.dll'),
+    matches: diedIn(/ig[47]5?icd64\.dll/i),
     actions: (context) => [link('intel_drivers'), ...dedicatedGpuOffer(context)],
   },
   {
     id: 'gpu_driver_intel_modern',
     priority: 50,
-    matches: diedIn('igxelpicd64.dll', 'igxe2hpgicd64.dll', 'igvk64.dll'),
+    conflictsWith: ['gpu_driver_intel_legacy'],
+    matches: diedIn(/ig\w+icd64\.dll|igvk64\.dll/i),
     actions: (context) => [link('intel_drivers'), ...dedicatedGpuOffer(context)],
   },
 ];
+
+/** What the game's window library prints on Windows, and only there, without a real driver. */
+const DRIVER_IS_MISSING =
+  /WGL: The driver does not appear to support OpenGL|Pixel format not accelerated/;
 
 /** What Java prints when the whole computer is short of memory, not only the game. */
 const MACHINE_IS_FULL =
@@ -88,7 +94,8 @@ const CRASH_RULES: CrashRule[] = [
     id: 'gpu_driver_generic',
     priority: 10,
     conflictsWith: DRIVER_RULES.map(({ id }) => id),
-    matches: diedIn('glfw.dll'),
+    matches: (context) =>
+      diedIn(/glfw\.dll/i)(context) || isPrinted(DRIVER_IS_MISSING, context.logLines),
     params: (context) => {
       const gpu = gpuName(context);
       return gpu ? { gpu } : undefined;
@@ -124,11 +131,8 @@ function isPrinted(sign: RegExp, lines: string[]): boolean {
   return lines.some((line) => sign.test(line));
 }
 
-function diedIn(...modules: string[]): CrashRule['matches'] {
-  return ({ hsErr }) => {
-    const frame = hsErr?.problematicFrame?.toLowerCase();
-    return frame !== undefined && modules.some((module) => frame.includes(module));
-  };
+function diedIn(module: RegExp): CrashRule['matches'] {
+  return ({ hsErr }) => module.test(hsErr?.problematicFrame ?? '');
 }
 
 function link(id: CrashLinkId): CrashAction {
