@@ -2,7 +2,6 @@ import type { Dirent } from 'node:fs';
 import { lstat, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
-import { createLimiter, type Limiter } from '../limiter.ts';
 import { createLogger } from '../log.ts';
 
 const log = createLogger('Files');
@@ -12,19 +11,25 @@ const QUERIES_AT_ONCE = 50;
 const EXPECTED = new Set(['ENOENT', 'EACCES', 'EPERM']);
 
 /** Bytes of all regular files below a folder; an aborted walk returns what it has so far. */
-export function folderSize(folder: string, signal?: AbortSignal): Promise<number> {
-  return sumFolder(folder, createLimiter(QUERIES_AT_ONCE), signal);
-}
-
-async function sumFolder(folder: string, limit: Limiter, signal?: AbortSignal): Promise<number> {
-  if (signal?.aborted) return 0;
-  const entries = await limit(() => listFolder(folder));
-  const sizes = entries.map((entry) => {
-    const target = path.join(folder, entry.name);
-    if (entry.isDirectory()) return sumFolder(target, limit, signal);
-    return entry.isFile() ? limit(() => sizeOf(target, signal)) : 0;
-  });
-  return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+export async function folderSize(folder: string, signal?: AbortSignal): Promise<number> {
+  let bytes = 0;
+  const folders = [folder];
+  // In groups, since a query for each file at once would take a gigabyte in a large data folder.
+  while (folders.length > 0) {
+    const listed = await Promise.all(folders.splice(-QUERIES_AT_ONCE).map(listFolder));
+    const files: string[] = [];
+    for (const entry of listed.flat()) {
+      const target = path.join(entry.parentPath, entry.name);
+      if (entry.isDirectory()) folders.push(target);
+      else if (entry.isFile()) files.push(target);
+    }
+    while (files.length > 0) {
+      if (signal?.aborted) return bytes;
+      const sizes = await Promise.all(files.splice(-QUERIES_AT_ONCE).map(sizeOf));
+      for (const size of sizes) bytes += size;
+    }
+  }
+  return bytes;
 }
 
 async function listFolder(folder: string): Promise<Dirent[]> {
@@ -38,8 +43,7 @@ async function listFolder(folder: string): Promise<Dirent[]> {
   }
 }
 
-async function sizeOf(file: string, signal?: AbortSignal): Promise<number> {
-  if (signal?.aborted) return 0;
+async function sizeOf(file: string): Promise<number> {
   try {
     return (await lstat(file)).size;
   } catch {

@@ -56,6 +56,11 @@ test('all files are listed at any depth', async () => {
 
 test('sizes count each file once, whatever links lead to it', async () => {
   expect(await folderSize(folder)).toBe(20);
+  for (let n = 0; n < 120; n++) {
+    mkdirSync(path.join(folder, `many/${n}`), { recursive: true });
+    writeFileSync(path.join(folder, `many/${n % 2}/${n}`), 'x');
+  }
+  expect(await folderSize(folder)).toBe(140);
   expect(await folderSize(folder, AbortSignal.abort())).toBe(0);
   expect(await folderSize(path.join(folder, 'missing'))).toBe(0);
 });
