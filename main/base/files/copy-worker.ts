@@ -1,5 +1,4 @@
 import {
-  chmodSync,
   constants,
   copyFileSync,
   existsSync,
@@ -10,13 +9,13 @@ import {
   realpathSync,
   statSync,
   symlinkSync,
-  utimesSync,
   type Dirent,
   type Stats,
 } from 'node:fs';
 import path from 'node:path';
 import { parentPort, workerData } from 'node:worker_threads';
 import { errorCode, errorMessage } from '../errors.ts';
+import { makeWritable, setDate } from './copied-file.ts';
 import type { CopyMessage, CopyWork } from './copy-trees.ts';
 import { findFreeName } from './free-name.ts';
 
@@ -24,7 +23,6 @@ import { findFreeName } from './free-name.ts';
 // program's other work must not wait for them.
 
 const TELL_EVERY = 50;
-const OWNER_WRITES = 0o200;
 const MAYBE = { throwIfNoEntry: false } as const;
 
 type Kind = 'file' | 'folder' | 'link' | undefined;
@@ -129,24 +127,6 @@ function makeLink(text: string, target: string, destination: string): void {
 function copyTarget(link: string, destination: string): void {
   const target = statSync(link, MAYBE);
   if (target) copy(link, destination, kindOf(target), path.basename(link));
-}
-
-/** Another launcher may have write-protected its mods, and some games crash with such files. */
-function makeWritable(file: string, { mode }: Stats): void {
-  if (mode & OWNER_WRITES) return;
-  try {
-    chmodSync(file, mode | OWNER_WRITES);
-  } catch {
-    // Some drives can't change permissions. The content was copied all the same.
-  }
-}
-
-function setDate(file: string, { atimeMs, mtimeMs }: Stats): void {
-  try {
-    utimesSync(file, atimeMs / 1000, mtimeMs / 1000);
-  } catch {
-    // Some drives can't change dates. The content was copied all the same.
-  }
 }
 
 function countOne(): void {

@@ -1,10 +1,12 @@
 import {
+  chmodSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
   rmSync,
+  statSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
@@ -147,6 +149,17 @@ describe('files', () => {
     const imported = ['.minecraft', '.minecraft (1)', 'world (1).zip', 'world.zip'];
     expect(readdirSync(inside('in')).sort()).toEqual(imported);
     expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
+  });
+
+  test('that come from elsewhere keep their dates, but not a write protection', async () => {
+    const source = path.join(root, 'a.jar');
+    write(source);
+    const date = new Date('2020-02-02T12:00:00Z');
+    utimesSync(source, date, date);
+    chmodSync(source, 0o444);
+    expect(await api.importFiles('one', 'mods', [source])).toEqual({ imported: 1, errors: [] });
+    const { mtime, mode } = statSync(inside('mods/a.jar'));
+    expect([mtime, mode & 0o200]).toEqual([date, 0o200]);
   });
 });
 

@@ -1,8 +1,9 @@
-import { mkdir, realpath } from 'node:fs/promises';
+import { copyFile, mkdir, realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { ImportFilesResult } from '../../../bridge/records/instance-files.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { makeWritable, setDate } from '../../base/files/copied-file.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
@@ -69,12 +70,18 @@ async function copyInto(folder: string, source: string): Promise<string> {
   const place = await addWhenComplete(
     folder,
     () => freeImportName(folder, path.basename(source) || 'imported'),
-    async (destination) => {
-      const tree = { source: await realpath(source), destination };
-      await copyTrees([tree], { followLinks: true });
-    },
+    async (destination) => copyFileOrFolder(await realpath(source), destination),
   );
   return path.basename(place);
+}
+
+async function copyFileOrFolder(source: string, destination: string): Promise<void> {
+  const status = await stat(source);
+  if (!status.isFile()) return copyTrees([{ source, destination }], { followLinks: true });
+  // `copyTrees` starts a thread each time. For hundreds of mods, that alone would take many seconds.
+  await copyFile(source, destination);
+  makeWritable(destination, status);
+  setDate(destination, status);
 }
 
 function freeImportName(folder: string, name: string): string {
