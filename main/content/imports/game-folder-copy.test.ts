@@ -12,7 +12,10 @@ import {
 
 it.each([
   ['saves', true, true],
+  ['backups', true, true],
   ['mods', true, false],
+  ['replay_recordings', true, false],
+  ['flashback', true, false],
   ['XaeroWaypoints', true, false],
   ['versions', false, false],
 ])('imports from a shared folder take %s if modded: %s, if plain: %s', (name, modded, plain) => {

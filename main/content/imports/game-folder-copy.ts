@@ -15,6 +15,7 @@ const log = createLogger('Instance/Import');
 export type KeepEntry = (name: string, options: { isFolder: boolean }) => boolean;
 
 const ALWAYS_SHARED = new Set([
+  'backups',
   'logs',
   'resourcepacks',
   'saves',
@@ -23,7 +24,14 @@ const ALWAYS_SHARED = new Set([
   ...OPTION_FILES,
   ...SERVER_FILES,
 ]);
-const SHARED_WHEN_MODDED = new Set(['mods', 'config', 'shaderpacks', ...MAP_FOLDERS]);
+const SHARED_WHEN_MODDED = new Set([
+  'mods',
+  'config',
+  'shaderpacks',
+  'replay_recordings',
+  'flashback',
+  ...MAP_FOLDERS,
+]);
 
 /** Leaves out the files that lock worlds while they are open. */
 const COPY_OPTIONS = { leaveOut: /^session\.lock$/i, followLinks: true };
