@@ -16,7 +16,7 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
 import { afterEach, beforeEach, expect, it } from 'vitest';
-import { copyTrees } from './copy-trees.ts';
+import { copyTrees, measureTrees } from './copy-trees.ts';
 import { listFilesRecursive } from './walk.ts';
 
 let folder: string;
@@ -58,6 +58,19 @@ it.skipIf(process.platform === 'win32')(
     expect(readFileSync(inside('shared/b'), 'utf8')).toBe('b');
   },
 );
+
+it.skipIf(process.platform === 'win32')('a copy is as large as was measured before', async () => {
+  symlinkSync(inside('shared'), inside('from/linked'));
+  symlinkSync(inside('from'), inside('from/inner/back'));
+  writeFileSync(inside('from/b.lock'), 'left out');
+  const options = { leaveOut: /lock/, followLinks: true };
+  expect(await measureTrees([tree], options)).toEqual({ files: 2, bytes: 2 });
+  expect(await listFilesRecursive(inside('to'))).toEqual([]);
+  await copyTrees([tree], options);
+  expect(await listFilesRecursive(inside('to'))).toHaveLength(2);
+  // Here the links stay links.
+  expect(await measureTrees([tree])).toEqual({ files: 4, bytes: 9 });
+});
 
 it.skipIf(process.platform === 'win32')(
   'a copy keeps links, and the dates of files and folders',

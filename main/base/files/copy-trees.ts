@@ -28,19 +28,28 @@ export interface CopyTreesOptions {
   onCount?: (count: number) => void;
 }
 
-/** What `copyTrees` passes to the copying thread. */
+export interface TreesSize {
+  /** Links count, too. */
+  files: number;
+  bytes: number;
+}
+
+/** What the copying thread is to do. */
 export interface CopyWork {
   trees: readonly CopiedTree[];
+  /** Adds up what would be copied, and writes nothing. */
+  isMeasuring: boolean;
   leaveOut: RegExp | undefined;
   followLinks: boolean;
   /** Its one number becomes 1 when the thread is to end. */
   isCancelled: Int32Array;
 }
 
-/** What the copying thread reports to `copyTrees`. */
+/** What the copying thread reports. */
 export interface CopyMessage {
   index?: number;
   count?: number;
+  size?: TreesSize;
   failure?: { message: string; code?: string | undefined };
 }
 
@@ -50,21 +59,38 @@ export interface CopyMessage {
  */
 export async function copyTrees(
   trees: readonly CopiedTree[],
-  { leaveOut, followLinks = false, signal, onTree, onCount }: CopyTreesOptions = {},
+  options: CopyTreesOptions = {},
 ): Promise<void> {
+  await runThread({ trees, isMeasuring: false }, options);
+}
+
+/** Adds up what `copyTrees` would copy with the same options. */
+export function measureTrees(
+  trees: readonly CopiedTree[],
+  options: Pick<CopyTreesOptions, 'leaveOut' | 'followLinks' | 'signal'> = {},
+): Promise<TreesSize> {
+  return runThread({ trees, isMeasuring: true }, options);
+}
+
+async function runThread(
+  { trees, isMeasuring }: Pick<CopyWork, 'trees' | 'isMeasuring'>,
+  { leaveOut, followLinks = false, signal, onTree, onCount }: CopyTreesOptions,
+): Promise<TreesSize> {
   signal?.throwIfAborted();
-  if (trees.length === 0) return;
+  let size: TreesSize = { files: 0, bytes: 0 };
+  if (trees.length === 0) return size;
   const isCancelled = new Int32Array(new SharedArrayBuffer(4));
   const cancel = (): void => void Atomics.store(isCancelled, 0, 1);
   signal?.addEventListener('abort', cancel);
   let failure: CopyMessage['failure'];
   try {
     await new Promise<void>((resolve, reject) => {
-      const work: CopyWork = { trees, leaveOut, followLinks, isCancelled };
+      const work: CopyWork = { trees, isMeasuring, leaveOut, followLinks, isCancelled };
       const worker = startThread('copy-worker', work);
       worker.on('message', (message: CopyMessage) => {
         if (message.index !== undefined) onTree?.(trees[message.index]!);
         if (message.count !== undefined) onCount?.(message.count);
+        size = message.size ?? size;
         failure ??= message.failure;
       });
       worker.on('error', reject);
@@ -75,4 +101,5 @@ export async function copyTrees(
   }
   signal?.throwIfAborted();
   if (failure) throw Object.assign(new Error(failure.message), { code: failure.code });
+  return size;
 }

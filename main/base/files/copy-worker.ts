@@ -27,7 +27,7 @@ const MAYBE = { throwIfNoEntry: false } as const;
 
 type Kind = 'file' | 'folder' | 'link' | undefined;
 
-const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
+const { trees, isMeasuring, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
 
 /**
  * Real paths of the folder that receives the copy, and of the folders that the current file is in.
@@ -35,6 +35,7 @@ const { trees, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
  */
 let passed: string[] = [];
 let count = 0;
+let bytes = 0;
 
 try {
   for (const [index, { source, destination, linkText }] of trees.entries()) {
@@ -43,6 +44,7 @@ try {
     if (linkText !== undefined) makeLink(linkText, source, destination);
     else copy(source, destination, kindOf(lstatSync(source)), path.basename(source));
   }
+  if (isMeasuring) tell({ size: { files: count, bytes } });
 } catch (error) {
   tell({ failure: { message: errorMessage(error), code: errorCode(error) } });
 }
@@ -57,14 +59,16 @@ function copy(source: string, destination: string, kind: Kind, name: string): vo
   if (kind === 'folder') copyFolder(source, destination);
   else if (kind === 'link' && followLinks) copyTarget(source, destination);
   else if (kind === 'link') makeLink(readlinkSync(source), source, destination);
-  else if (kind === 'file' && !leaveOut?.test(name)) copyFile(source, destination);
+  else if (kind !== 'file' || leaveOut?.test(name)) return;
+  else if (isMeasuring) measureFile(source);
+  else copyFile(source, destination);
 }
 
 function copyFolder(source: string, destination: string): void {
   const real = realpathSync(source);
   if (passed.includes(real)) return;
   passed.push(real);
-  const isNew = mkdirSync(destination, { recursive: true }) !== undefined;
+  const isNew = !isMeasuring && mkdirSync(destination, { recursive: true }) !== undefined;
   const entries = readdirSync(source, { withFileTypes: true });
   for (const entry of entries.toSorted((a, b) => Number(makesWorld(a)) - Number(makesWorld(b)))) {
     const { name } = entry;
@@ -86,6 +90,11 @@ function makesWorld({ name }: Dirent): boolean {
 function freeNameIn(folder: string, name: string): string {
   const { name: stem, ext } = path.parse(name);
   return findFreeName(folder, name, (copy) => `${stem} (${copy})${ext}`) ?? name;
+}
+
+function measureFile(file: string): void {
+  bytes += statSync(file, MAYBE)?.size ?? 0;
+  countOne();
 }
 
 function copyFile(source: string, destination: string): void {
@@ -112,7 +121,7 @@ function makeLink(text: string, target: string, destination: string): void {
   // target is most likely a folder, too, on a drive that is away.
   if (process.platform !== 'win32' || !statSync(target, MAYBE)?.isFile()) {
     try {
-      symlinkSync(text, destination, 'junction');
+      if (!isMeasuring) symlinkSync(text, destination, 'junction');
       countOne();
       return;
     } catch (error) {

@@ -1,9 +1,12 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import fsPromises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import {
   copyGameData,
+  copyGameFolder,
   isCopiedInstanceEntry,
   keepForCurseforgeImport,
   keepForMmcImport,
@@ -52,4 +55,28 @@ it('copies a world without its lock, and replaces no file that is there', async 
   expect(readdirSync(path.join(folder, 'to', 'World')).sort()).toEqual(['level.dat', 'region']);
   expect(readFileSync(path.join(folder, 'to', 'World', 'level.dat'), 'utf8')).toBe('mine');
   rmSync(folder, { recursive: true });
+});
+
+it('copies nothing of a game folder that is larger than the free space', async () => {
+  const folder = mkdtempSync(path.join(tmpdir(), 'copy-'));
+  const [source, target] = [path.join(folder, 'from'), path.join(folder, 'to')];
+  for (const name of [source, target]) mkdirSync(name);
+  writeFileSync(path.join(source, 'options.txt'), 'x'.repeat(6));
+  writeFileSync(path.join(source, 'servers.dat'), 'x'.repeat(5));
+  const disk = { ...(await fsPromises.statfs(folder)), bsize: 1, blocks: 100 };
+  const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue({ ...disk, bavail: 10 });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    space.mockRestore();
+    syncBuiltinESMExports();
+    rmSync(folder, { recursive: true });
+  });
+  const { signal } = new AbortController();
+  const copy = () =>
+    copyGameFolder({ source, target, keep: () => true, onEntry: () => {}, signal });
+  await expect(copy()).rejects.toMatchObject({ code: 'ENOSPC' });
+  expect(readdirSync(target)).toEqual([]);
+  space.mockResolvedValue({ ...disk, bavail: 11 });
+  await copy();
+  expect(readdirSync(target)).toHaveLength(2);
 });

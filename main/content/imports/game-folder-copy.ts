@@ -3,7 +3,8 @@ import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
-import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
+import { copyTrees, measureTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
+import { ensureFreeSpace } from '../../base/files/disk-space.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
@@ -109,14 +110,15 @@ export interface GameFolderCopy {
   signal: AbortSignal;
 }
 
-/** Copies the entries of another launcher's game folder that `keep` accepts. */
+/** Copies the entries of another launcher's game folder that `keep` accepts, if they have room. */
 export async function copyGameFolder(copy: GameFolderCopy): Promise<void> {
-  const { onEntry, signal } = copy;
-  await copyTrees(await findKept(copy), {
-    ...COPY_OPTIONS,
-    onTree: ({ source }) => onEntry(path.basename(source)),
-    signal,
-  });
+  const { target, onEntry, signal } = copy;
+  const trees = await findKept(copy);
+  const options = { ...COPY_OPTIONS, signal };
+  // On a disk that the copy has filled, a game that is being played could not save its world.
+  const { bytes } = await measureTrees(trees, options);
+  await ensureFreeSpace(target, bytes);
+  await copyTrees(trees, { ...options, onTree: ({ source }) => onEntry(path.basename(source)) });
 }
 
 /**
@@ -135,7 +137,7 @@ export async function moveGameFolder(move: GameFolderCopy): Promise<void> {
         moved.push(tree);
       } catch (error) {
         if (errorCode(error) !== 'EXDEV') throw error;
-        await copyTrees([tree], { ...COPY_OPTIONS, signal });
+        return await copyGameFolder(move);
       }
     }
   } catch (error) {

@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { lstat, mkdir, readdir, rmdir } from 'node:fs/promises';
+import { mkdir, readdir, rmdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
-import { copyTrees } from '../../base/files/copy-trees.ts';
+import { copyTrees, measureTrees } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace, ensureWritableFolder } from '../../base/files/disk-space.ts';
 import { flushFolder } from '../../base/files/flush.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
@@ -75,28 +75,17 @@ export async function leaveSource({ source, target, isMoved }: LinkMove): Promis
 
 async function copyAll(names: string[], move: DataMove, arrivals: string): Promise<void> {
   const { source, target, onProgress } = move;
-  const total = { files: 0, bytes: 0 };
-  for (const name of names) await measure(path.join(source, name), total);
-  await ensureFreeSpace(target, total.bytes);
   await mkdir(arrivals);
   const trees = names.map((name) => ({
     source: path.join(source, name),
     destination: path.join(arrivals, name),
   }));
+  const total = await measureTrees(trees);
+  await ensureFreeSpace(target, total.bytes);
   await copyTrees(trees, {
     // The count can exceed the total: on a drive without links, linked folders are copied too.
     onCount: (count) => onProgress(Math.min(100, Math.round((count * 100) / total.files))),
   });
-}
-
-async function measure(entry: string, total: { files: number; bytes: number }): Promise<void> {
-  const status = await lstat(entry);
-  if (status.isDirectory()) {
-    for (const name of await readdir(entry)) await measure(path.join(entry, name), total);
-    return;
-  }
-  total.files++;
-  if (status.isFile()) total.bytes += status.size;
 }
 
 /**
