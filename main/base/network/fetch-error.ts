@@ -87,6 +87,9 @@ const OFFLINE_WORDS = [
   'EPIPE',
   'UND_ERR_SOCKET',
   'UND_ERR_CONNECT_TIMEOUT',
+  // An answer that was to end with its connection broke off.
+  'UND_ERR_RES_CONTENT_LENGTH_MISMATCH',
+  'HTTPParserError',
   'net::ERR_NAME_NOT_RESOLVED',
   'net::ERR_INTERNET_DISCONNECTED',
   'net::ERR_NETWORK_CHANGED',

@@ -1,8 +1,8 @@
 import { once } from 'node:events';
 import { createServer } from 'node:http';
-import type { AddressInfo } from 'node:net';
+import { createServer as createTcpServer, type AddressInfo } from 'node:net';
 import { gzipSync } from 'node:zlib';
-import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import { logged } from '../../../tests/logged.ts';
 import { StandIn, type Trouble } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
@@ -73,6 +73,21 @@ test('a document that breaks off is asked for again', async () => {
   service.trouble('/document', { cutAfterBytes: 3 }, 1);
   expect(await fetchJson(`${service.url}/document`, QUICK)).toEqual({ title: 'A' });
 });
+
+test.each(['content-length: 9', 'transfer-encoding: chunked'])(
+  'an answer that was to end with its connection is asked for again if it breaks off (%s)',
+  async (header) => {
+    const head = `HTTP/1.1 200 OK\r\nconnection: close\r\n${header}\r\n\r\n`;
+    const server = createTcpServer((socket) => {
+      socket.once('data', () => socket.end(`${head}9\r\n{`));
+    });
+    await once(server.listen(0, '127.0.0.1'), 'listening');
+    onTestFinished(() => void server.close());
+    const { port } = server.address() as AddressInfo;
+    const document = fetchJson(`http://127.0.0.1:${port}`, QUICK);
+    await expect(document).rejects.toMatchObject({ kind: 'offline', attempts: 3 });
+  },
+);
 
 test('without a connection the error is of the kind "offline", also in the pages', async () => {
   await service.stop();
