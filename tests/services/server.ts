@@ -142,17 +142,16 @@ export class StandIn {
     this.requests.push(request);
 
     const trouble = this.#takeTrouble(request.path);
+    const answer = async () => restOf(await this.#answer(request), incoming.headers.range);
     if (trouble === 'hang') return;
     if (trouble && 'delayMs' in trouble) await sleep(trouble.delayMs);
     else if (trouble && 'until' in trouble) await trouble.until;
     else if (trouble && 'cutAfterBytes' in trouble) {
-      return sendPart(response, await this.#answer(request), trouble.cutAfterBytes, () =>
-        response.destroy(),
-      );
+      return sendPart(response, await answer(), trouble.cutAfterBytes, () => response.destroy());
     } else if (trouble && 'stallAfterBytes' in trouble) {
-      return sendPart(response, await this.#answer(request), trouble.stallAfterBytes);
-    } else if (trouble) return send(response, trouble, undefined);
-    send(response, await this.#answer(request), incoming.headers.range);
+      return sendPart(response, await answer(), trouble.stallAfterBytes);
+    } else if (trouble) return send(response, trouble);
+    send(response, await answer());
   }
 
   #takeTrouble(path: string): Trouble | undefined {
@@ -185,24 +184,25 @@ function toBytes(body: unknown): { bytes: Buffer; type: string } {
   return { bytes: Buffer.from(JSON.stringify(body)), type: 'application/json' };
 }
 
-function send(response: ServerResponse, answer: StandInAnswer, range: string | undefined): void {
+/** What is left of an answer for a program that goes on with a download. */
+function restOf(answer: StandInAnswer, range: string | undefined): StandInAnswer {
+  const { status = 200, headers = {} } = answer;
+  const start = Number(/^bytes=(\d+)-$/.exec(range ?? '')?.[1] ?? 0);
+  if (status !== 200 || start === 0) return answer;
+  const { bytes, type } = toBytes(answer.body);
+  const { length } = bytes;
+  if (start >= length) return { status: 416, headers: { 'content-range': `bytes */${length}` } };
+  const contentRange = `bytes ${start}-${length - 1}/${length}`;
+  return {
+    status: 206,
+    headers: { 'content-type': type, 'content-range': contentRange, ...headers },
+    body: bytes.subarray(start),
+  };
+}
+
+function send(response: ServerResponse, answer: StandInAnswer): void {
   const { status = 200, headers = {} } = answer;
   const { bytes, type } = toBytes(answer.body);
-  const start = Number(/^bytes=(\d+)-$/.exec(range ?? '')?.[1] ?? 0);
-  if (status === 200 && start > 0) {
-    if (start >= bytes.length) {
-      response.writeHead(416, { 'content-range': `bytes */${bytes.length}` }).end();
-      return;
-    }
-    response.writeHead(206, {
-      'content-type': type,
-      'content-length': bytes.length - start,
-      'content-range': `bytes ${start}-${bytes.length - 1}/${bytes.length}`,
-      ...headers,
-    });
-    response.end(bytes.subarray(start));
-    return;
-  }
   const isEmpty = status === 204 || status === 304;
   response.writeHead(status, {
     ...(!isEmpty && { 'content-type': type, 'content-length': bytes.length }),

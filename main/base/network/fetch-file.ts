@@ -67,10 +67,8 @@ export async function fetchFile(
   options: FetchFileOptions,
 ): Promise<string> {
   const temporary = file.path + (options.tempSuffix ?? '') + TEMP_SUFFIX;
-  const startAnew = async (): Promise<string> => {
-    await rm(temporary, { force: true });
-    return fetchFile(url, file, { ...options, resume: false });
-  };
+  // What had arrived stays until the server sends the whole: another one may be able to go on.
+  const startAnew = (): Promise<string> => fetchFile(url, file, { ...options, resume: false });
 
   const mayContinue = options.resume && file.expectedHash !== undefined;
   const offset = (mayContinue && statusAtOnce(temporary)?.size) || 0;

@@ -390,6 +390,8 @@ describe('installing', () => {
       [{ body: wrongBytes }, 'Hash mismatch'],
     ] as const) {
       services.modrinth.trouble('/data', trouble);
+      // The launcher was killed during an earlier attempt.
+      put('fabric', 'mods/extra/lanterns-everywhere-2.1.0.jar.download.tmp');
       expect(await update()).toMatchObject({
         success: false,
         error: expect.stringContaining(error),

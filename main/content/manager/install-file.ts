@@ -18,6 +18,7 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { isSwitchedOff, pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
@@ -382,7 +383,9 @@ function downloadTask({ url, size, hashes }: Download, target: string): Download
 async function download(task: DownloadTask, abortSignal?: AbortSignal): Promise<void> {
   const job = new DownloadJob(1);
   job.addFiles([task]);
-  const result = await job.downloadAll({ ...(abortSignal && { abortSignal }) });
+  const downloading = job.downloadAll({ ...(abortSignal && { abortSignal }) });
+  // A part of the file would otherwise stay in the player's folder for good.
+  const result = await downloading.finally(() => discard(task.path + TEMP_SUFFIX));
   if (result.cancelled) throw new Error('Installation cancelled');
   if (result.success) return;
   const { raw, reason } = result.failedFiles[0]!;

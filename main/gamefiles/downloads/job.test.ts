@@ -168,6 +168,17 @@ describe('a file', () => {
     expect(left()).toEqual([]);
   });
 
+  test('goes on although one of its sources has it no more', async () => {
+    service.trouble('/file', { cutAfterBytes: 5 }, 1);
+    const task = file('/lost');
+    task.fallbackUrls = [`${service.url}/file`];
+    expect(await run([task])).toMatchObject({ success: true });
+    expect(service.requestsTo('/file').map(({ headers }) => headers.range)).toEqual([
+      undefined,
+      'bytes=5-',
+    ]);
+  });
+
   test('has further sources, which don’t count as attempts', async () => {
     const task = file('/lost');
     task.fallbackUrls = [`${service.url}/lost-too`, `${service.url}/file`];

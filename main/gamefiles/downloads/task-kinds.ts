@@ -17,7 +17,7 @@ const EXECUTABLE = 0o755;
 
 /**
  * A mod, a resource pack or a jar mod. The servers of the content platforms are slower than the
- * game's own, and don't support range requests.
+ * game's own.
  */
 export function contentTask(
   url: string,
@@ -26,7 +26,6 @@ export function contentTask(
   { sha1, sha512 }: { sha1?: string; sha512?: string },
 ): DownloadTask {
   const task = new DownloadTask(url, path, size, 'content', sha1);
-  task.resumable = false;
   task.maxBytes = MAX_ARCHIVE_BYTES;
   task.idleTimeoutMs = CONTENT_IDLE_TIMEOUT_MS;
   if (sha512) {

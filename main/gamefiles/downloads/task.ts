@@ -1,6 +1,4 @@
-import { rm } from 'node:fs/promises';
 import { errorMessage } from '../../base/errors.ts';
-import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
 import { statusAtOnce } from '../../base/files/status.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
@@ -34,8 +32,6 @@ export class DownloadTask implements ExpectedFile {
   isArchive = false;
   /** Tried in their order after `url`. */
   fallbackUrls: string[] = [];
-  /** Whether the partial download of an earlier attempt may be continued. */
-  resumable = true;
   /** True if the file's folder didn't exist: there is no partial download to continue. */
   startsFresh = false;
   idleTimeoutMs = 30_000;
@@ -113,13 +109,12 @@ export class DownloadTask implements ExpectedFile {
     { resume = true }: { resume?: boolean } = {},
   ): Promise<DownloadResult> {
     try {
-      const mayResume = resume && this.resumable && !this.startsFresh;
+      const mayResume = resume && !this.startsFresh;
       this.startsFresh = false;
       this.outcome = await fetchFile(url, this, { onBytes, signal, resume: mayResume });
       this.#rememberHash();
       return { success: true, path: this.path };
     } catch (error) {
-      if (!this.resumable) await rm(this.path + TEMP_SUFFIX, { force: true });
       return { success: false, path: this.path, error };
     }
   }

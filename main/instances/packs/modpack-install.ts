@@ -6,6 +6,7 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import { findProjectsOn } from '../../content/manager/other-platform.ts';
@@ -126,8 +127,11 @@ async function installWith(
   const instance = await unlessAborted(openInstance(run, request, pack, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
-  await workspace.keepOnly(missing.map(({ path }) => path));
+  const wanted = missing.map(({ path }) => path);
+  await workspace.keepOnly([...wanted, ...wanted.map((path) => path + TEMP_SUFFIX)]);
   const gone = await downloadPackFiles(run, missing, { folder: newFiles, instance });
+  // All that lies there gets into the instance: no part of a file may be left.
+  await workspace.keepOnly(wanted);
   const leftOut = new Set(gone.map(({ path }) => path));
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);

@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from 'node:fs';
 import { writeFile } from 'node:fs/promises';
@@ -215,11 +216,15 @@ describe('a modpack of a platform', () => {
     services.mojang.trouble('/v1/objects', { status: 404 });
     expect(await api.installation.start(request)).toMatchObject({ success: false });
     expect(installations.isComplete('lantern-road')).toBe(false);
+    const mod = inInstance('lantern-road', '.modpack/files/mods/almanac-9.0.0.jar');
+    renameSync(mod, `${mod}.tmp`);
+    truncateSync(`${mod}.tmp`, 100);
     services.mojang.recover();
     services.modrinth.requests.length = 0;
     expect(await installOrRepairInstance('lantern-road', 'install')).toEqual({ success: true });
-    // The pack itself.
-    expect(services.modrinth.requestsTo('/data')).toHaveLength(1);
+    // The pack itself, and the rest of the mod.
+    const ranges = services.modrinth.requestsTo('/data').map(({ headers }) => headers.range);
+    expect(ranges).toEqual([undefined, 'bytes=100-']);
     expect(itemsOf('lantern-road')).toHaveLength(6);
   });
 
@@ -437,7 +442,12 @@ describe('an update', () => {
     manifest.content.push({ ...old, filePath, origin: 'user' });
     saveContentManifest(id, manifest);
     services.modrinth.trouble(`/data/${old.projectId}`, { status: 404 });
+    // An earlier attempt has brought a part of the new one.
+    const prepared = inInstance(id, '.modpack/files/resourcepacks');
+    mkdirSync(prepared, { recursive: true });
+    writeFileSync(path.join(prepared, 'paper-blocks-4.1.zip.tmp'), 'part');
     expect(await update()).toMatchObject({ success: true });
+    expect(readdirSync(inInstance(id, 'resourcepacks'))).toEqual(['mine.zip']);
   });
 
   it('leaves a mod switched off that was off before an earlier update was killed', async () => {
