@@ -168,6 +168,22 @@ describe('a file', () => {
     expect(left()).toEqual([]);
   });
 
+  test('is asked for as long as it comes further', async () => {
+    service.trouble('/file', { cutAfterBytes: 1 });
+    const mod = contentTask(`${service.url}/file`, target(), CONTENT.length, { sha1: SHA1 });
+    expect(await run([mod])).toMatchObject({ success: true });
+    expect(service.requests).toHaveLength(CONTENT.length);
+  });
+
+  test('is given up if it only comes further by next to nothing', async () => {
+    const long = CONTENT.repeat(100);
+    service.get('/file', long);
+    service.trouble('/file', { cutAfterBytes: 1 });
+    leave('file.tmp', long.slice(0, 1000));
+    expect(await run([file('/file', long.length, hashOf(long))])).toMatchObject({ failed: 1 });
+    expect(service.requests).toHaveLength(5);
+  });
+
   test('goes on although one of its sources has it no more', async () => {
     service.trouble('/file', { cutAfterBytes: 5 }, 1);
     const task = file('/lost');

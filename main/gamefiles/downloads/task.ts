@@ -1,4 +1,5 @@
 import { errorMessage } from '../../base/errors.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { fileDigest, type HashAlgorithm } from '../../base/files/hash.ts';
 import { statusAtOnce } from '../../base/files/status.ts';
 import type { FileFacts } from '../../base/files/versioned-cache.ts';
@@ -39,13 +40,15 @@ export class DownloadTask implements ExpectedFile {
   force = false;
   /** Reads an existing file again, even if its size and time are those of the last check. */
   isSuspect = false;
-  /** How often `download` was called. */
+  /** Calls of `download`, counted anew from each one that has brought the file further. */
   attempts = 0;
   /** What became of the file, for the log. */
   outcome = '';
   /** Shown in place of the file's name. */
   displayName: string | undefined;
   fileMode: number | undefined;
+  /** How much of the file was there when `attempts` last began anew. */
+  #furthest = 0;
 
   constructor(url: string, path: string, size: number, type: DownloadItemType, sha1?: string) {
     this.url = url;
@@ -155,11 +158,20 @@ export class DownloadTask implements ExpectedFile {
       }
     }
     if (!result.success && !signal?.aborted) {
+      this.#countAnewIfFurther();
       // The log leaves out the query: it may contain a key.
       const address = source.replace(/[?#].*/s, '');
       log.warn(`Download failed for ${this.path}: ${failureText(result.error)} (${address})`);
     }
     return result;
+  }
+
+  /** Asks for a hundredth more, so that a server that sends single bytes is given up in the end. */
+  #countAnewIfFurther(): void {
+    const arrived = statusAtOnce(this.path + TEMP_SUFFIX)?.size ?? 0;
+    if (arrived <= this.#furthest * 1.01) return;
+    this.#furthest = arrived;
+    this.attempts = 1;
   }
 
   #rememberHash(): void {
