@@ -53,8 +53,8 @@ export interface FetchFileOptions {
 export const MAX_ARCHIVE_BYTES = 4 * 1024 ** 3;
 
 const HEADERS_TIMEOUT_MS = 60_000;
-/** The statuses with which servers refuse to continue a file. */
-const RANGE_REFUSED = new Set([400, 404, 416, 501]);
+/** The statuses with which servers, or filters on the way, refuse to continue a file. */
+const RANGE_REFUSED = new Set([400, 403, 404, 416, 500, 501]);
 
 /**
  * Downloads a file from one address. Nothing at its path changes until it is complete and checked.

@@ -94,6 +94,8 @@ describe('a file', () => {
   test.each<[string, string, StandInAnswer | undefined, (string | undefined)[]]>([
     ['goes on where an earlier attempt ended', CONTENT.slice(0, 5), undefined, ['bytes=5-']],
     ['begins anew when the server can’t go on', 'the w', { status: 416 }, ['bytes=5-', undefined]],
+    ['begins anew when a filter forbids parts', 'the w', { status: 403 }, ['bytes=5-', undefined]],
+    ['begins anew when the server fails at it', 'the w', { status: 500 }, ['bytes=5-', undefined]],
     ['begins anew when the server sends all', 'the w', { body: CONTENT }, ['bytes=5-']],
     ['needs no request when all of it had arrived', CONTENT, undefined, []],
     ['begins anew when something else had arrived', CONTENT.toUpperCase(), undefined, [undefined]],
