@@ -6,7 +6,6 @@ import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { uniqueInstanceName } from '../../../bridge/unique-instance-name.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { getContentManager } from '../../content/manager/content-manager.ts';
 import { findProjectsOn } from '../../content/manager/other-platform.ts';
@@ -128,10 +127,9 @@ async function installWith(
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);
   const wanted = missing.map(({ path }) => path);
-  await workspace.keepOnly([...wanted, ...wanted.map((path) => path + TEMP_SUFFIX)]);
-  const gone = await downloadPackFiles(run, missing, { folder: newFiles, instance });
-  // All that lies there gets into the instance: no part of a file may be left.
   await workspace.keepOnly(wanted);
+  const gone = await downloadPackFiles(run, missing, { folder: newFiles, instance });
+  await workspace.removeParts(wanted);
   const leftOut = new Set(gone.map(({ path }) => path));
   await installGameFiles(run, version);
   await runProcessorsFor(run, version, pack.minecraftVersion);

@@ -2,9 +2,10 @@ import { existsSync } from 'node:fs';
 import { copyFile, mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
 import { removeAll } from '../../base/files/held-files.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
-import { isSamePath } from '../../base/files/safe-paths.ts';
+import { isSamePath, safeJoinInside } from '../../base/files/safe-paths.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { contentTask } from '../../gamefiles/downloads/task-kinds.ts';
 import { downloadFiles } from '../install/download-files.ts';
@@ -47,11 +48,21 @@ export class PackWorkspace {
     await downloadFiles([task], run, { scope: 'mod', phaseOf: () => 'downloading_modpack' });
   }
 
-  /** Deletes an earlier attempt's files, except these. */
+  /** Deletes an earlier attempt's files, except these and what has arrived of them. */
   async keepOnly(filePaths: readonly string[]): Promise<void> {
-    const wanted = new Set(filePaths);
+    const wanted = new Set(filePaths.flatMap((file) => [file, file + TEMP_SUFFIX]));
     for (const file of await listFilesRecursive(this.newFiles)) {
       if (!wanted.has(file)) await rm(path.join(this.newFiles, file), { force: true });
+    }
+  }
+
+  /**
+   * Deletes the unfinished downloads of these files: all that lies here gets into the instance. They
+   * aren't looked for by listing the folder, since Windows and macOS may spell a path differently.
+   */
+  async removeParts(filePaths: readonly string[]): Promise<void> {
+    for (const file of filePaths) {
+      await removeAll(safeJoinInside(this.newFiles, file + TEMP_SUFFIX));
     }
   }
 

@@ -687,6 +687,22 @@ describe('a pack from a file', () => {
     expect(existsSync(inInstance(id, '.modpack'))).toBe(false);
   });
 
+  it.skipIf(platformInfo.isLinux)(
+    'has all its files, if it spells a folder in two ways',
+    async () => {
+      services.maven.get('/mod.jar', 'a mod');
+      const files = ['Mods/one.jar', 'mods/two.jar'].map((name) => ({
+        path: name,
+        hashes: { sha1: hashOf('a mod') },
+        downloads: [`${services.maven.url}/mod.jar`],
+      }));
+      const filePath = await mrpack({ files });
+      const { instanceId: id } = await api.installation.importFromFile({ filePath });
+      await installations.ended(id);
+      for (const file of files) expect(existsSync(inInstance(id, file.path))).toBe(true);
+    },
+  );
+
   it('is installed from a kept copy after the first attempt has failed', async () => {
     services.maven.get('/mod.jar', 'a mod');
     const file = {
