@@ -2,7 +2,7 @@ import { open, type FileHandle } from 'node:fs/promises';
 import { Readable, type Writable } from 'node:stream';
 import { pipeline } from 'node:stream/promises';
 import { promisify } from 'node:util';
-import { createInflateRaw, inflateRaw, inflateRawSync } from 'node:zlib';
+import { crc32, createInflateRaw, inflateRaw, inflateRawSync } from 'node:zlib';
 import { readZipDirectory, type ByteSource, type ZipRecord } from './zip-directory.ts';
 import { DEFLATED, ENTRY_HEADER, ENTRY_HEADER_BYTES, STORED } from './zip-format.ts';
 
@@ -53,7 +53,10 @@ export class ZipArchive implements AsyncDisposable {
     return this.entries.find((entry) => entry.name === name && !entry.isDirectory);
   }
 
-  /** The bytes of an entry; a folder has none. Fails for very large entries: use `pipe`. */
+  /**
+   * The bytes of an entry; a folder has none. Fails for very large entries: use `pipe`. Ignores the
+   * checksum, as Java does: some jars have wrong ones, and run.
+   */
   async read(entry: ZipRecord): Promise<Buffer> {
     if (entry.isDirectory) return Buffer.alloc(0);
     if (entry.uncompressedSize > LARGEST_IN_MEMORY_BYTES) {
@@ -66,11 +69,18 @@ export class ZipArchive implements AsyncDisposable {
     return bytes;
   }
 
-  /** Unpacks an entry of any size into a stream. */
+  /** Like `read`, but fails if the checksum is wrong. */
+  async readChecked(entry: ZipRecord): Promise<Buffer> {
+    const bytes = await this.read(entry);
+    if (crc32(bytes) !== entry.crc) throw damaged(entry);
+    return bytes;
+  }
+
+  /** Unpacks an entry of any size into a stream. Fails if the checksum is wrong. */
   async pipe(entry: ZipRecord, target: Writable): Promise<void> {
     const chunks = Readable.from(this.#chunks(entry));
     const checked = (bytes: AsyncIterable<Buffer>): AsyncIterable<Buffer> =>
-      checkSize(entry, bytes);
+      checkData(entry, bytes);
     if (entry.method === STORED) await pipeline(chunks, checked, target);
     else await pipeline(chunks, createInflateRaw(), checked, target);
   }
@@ -159,14 +169,16 @@ async function inflate(entry: ZipRecord, data: Buffer): Promise<Buffer> {
 }
 
 /** An entry that unpacks to more than it says must not fill the disk. */
-async function* checkSize(entry: ZipRecord, chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
+async function* checkData(entry: ZipRecord, chunks: AsyncIterable<Buffer>): AsyncGenerator<Buffer> {
   let size = 0;
+  let crc = 0;
   for await (const chunk of chunks) {
     size += chunk.length;
     if (size > entry.uncompressedSize) throw damaged(entry);
+    crc = crc32(chunk, crc);
     yield chunk;
   }
-  if (size !== entry.uncompressedSize) throw damaged(entry);
+  if (size !== entry.uncompressedSize || crc !== entry.crc) throw damaged(entry);
 }
 
 function damaged(entry: ZipRecord): Error {

@@ -53,7 +53,7 @@ export async function extractZip(
     if (Math.max(entry.uncompressedSize, entry.compressedSize) > AT_ONCE_BYTES) {
       await archive.pipe(entry, createWriteStream(target));
     } else {
-      await writeFile(target, await archive.read(entry));
+      await writeFile(target, await archive.readChecked(entry));
     }
   };
 

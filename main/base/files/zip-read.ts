@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto';
 import { readFile, stat } from 'node:fs/promises';
 import { Writable } from 'node:stream';
-import { crc32 } from 'node:zlib';
 import { assertSafeArchivePath } from './safe-paths.ts';
 import { ZipArchive, type ZipSource } from './zip-archive.ts';
 import type { ZipRecord } from './zip-directory.ts';
@@ -105,26 +104,15 @@ export async function isWholeZip(file: string): Promise<boolean> {
   try {
     await using archive = await ZipArchive.open(await loadZip(file));
     for (const entry of archive.entries) {
-      if (!entry.isDirectory && (await crcOf(archive, entry)) !== entry.crc) return false;
+      if (entry.isDirectory) continue;
+      // A stream for each of thousands of small entries would take half a minute.
+      if (entry.uncompressedSize <= AT_ONCE_BYTES) await archive.readChecked(entry);
+      else await archive.pipe(entry, new Writable({ write: (_chunk, _encoding, done) => done() }));
     }
     return true;
   } catch {
     return false;
   }
-}
-
-async function crcOf(archive: ZipArchive, entry: ZipRecord): Promise<number> {
-  // A stream for each of thousands of small entries would take half a minute.
-  if (entry.uncompressedSize <= AT_ONCE_BYTES) return crc32(await archive.read(entry));
-  let crc = 0;
-  const sum = new Writable({
-    write(chunk: Buffer, _encoding, done) {
-      crc = crc32(chunk, crc);
-      done();
-    },
-  });
-  await archive.pipe(entry, sum);
-  return crc;
 }
 
 /** The bytes of an archive that fits into memory; a larger one stays a path. */

@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
@@ -7,7 +8,13 @@ import { ZipFile } from 'yazl';
 import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { listFilesRecursive } from './walk.ts';
 import { extractZip } from './zip-extract.ts';
-import { listZipEntries, readAllZipEntries, readZipEntries, readZipEntry } from './zip-read.ts';
+import {
+  isWholeZip,
+  listZipEntries,
+  readAllZipEntries,
+  readZipEntries,
+  readZipEntry,
+} from './zip-read.ts';
 import { writeZip } from './zip-write.ts';
 
 let folder: string;
@@ -211,6 +218,21 @@ test.each([
   await expect(extractZip(file, out)).rejects.toThrow();
   const written = await readFile(path.join(out, 'a.txt')).catch(() => '');
   expect(written.length).toBeLessThanOrEqual(said);
+});
+
+test.each([
+  ['small', 'one wrong letter'],
+  // Entries above 1 MB are unpacked piece by piece.
+  ['large', Buffer.concat([randomBytes(1_200_000), Buffer.from('one wrong letter')])],
+])('a %s entry with a wrong byte can be read, but not unpacked', async (_what, content) => {
+  await write({ 'a.txt': content });
+  const out = path.join(folder, 'out');
+  await extractZip(file, out);
+  expect(await isWholeZip(file)).toBe(true);
+  await tamper('wrong letter', 'wrong-letter');
+  expect((await readZipEntry(file, 'a.txt'))?.toString().slice(-16)).toBe('one wrong-letter');
+  await expect(extractZip(file, out)).rejects.toThrow('The archive entry is damaged: a.txt');
+  expect(await isWholeZip(file)).toBe(false);
 });
 
 test.each([

@@ -13,6 +13,7 @@ import {
 import { writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { deflateRawSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type {
   ContentPlatform,
@@ -731,6 +732,19 @@ describe('a pack from a file', () => {
     expect(itemsOf(id)).toEqual(['mods/mod.jar.disabled']);
     expect(existsSync(inInstance(id, 'mods/mod.jar.disabled'))).toBe(true);
     expect(installations.isComplete(id)).toBe(true);
+  });
+
+  it('is not complete when a file of a world in it is damaged', async () => {
+    const region = 'overrides/saves/Maze/region/r.0.0.mca';
+    const filePath = await mrpack({}, { [region]: 'a house' });
+    const packed = (text: string) => deflateRawSync(text).toString('latin1');
+    const bytes = readFileSync(filePath, 'latin1');
+    writeFileSync(filePath, bytes.replace(packed('a house'), packed('a mouse')), 'latin1');
+    const { instanceId: id } = await api.installation.importFromFile({ filePath });
+    await installations.ended(id);
+    expect(ends).toMatchObject([{ error: `The archive entry is damaged: ${region}` }]);
+    expect(installations.isComplete(id)).toBe(false);
+    expect(existsSync(inInstance(id, 'saves'))).toBe(false);
   });
 
   it('keeps its own shader and resource packs in use after an update', async () => {
