@@ -126,7 +126,8 @@ export class PackedInstance {
    * pack's new version may need it, and the preview of the update lists it.
    */
   choose(files: readonly PackFile[]): PackFile[] {
-    return files.filter((file) => {
+    const named = files.map((file) => this.#asFetched(file));
+    return named.filter((file) => {
       const isChosen =
         this.isPlayers(this.placeOf(file)) ||
         this.#namesOf(file.path, file).some((name) => this.#players.has(name));
@@ -183,6 +184,24 @@ export class PackedInstance {
         item.name.toLowerCase() === name?.toLowerCase() ||
         (filePath && versionlessKey(item.filePath) === versionlessKey(filePath)),
     );
+  }
+
+  /**
+   * Gives a file without a URL the name that it has in the instance. The player fetches such files
+   * himself, and his browser adds "(1)" to the name of a second download.
+   */
+  #asFetched(file: PackFile): PackFile {
+    const sha1 = file.hashes.sha1?.toLowerCase();
+    if (file.urls.length > 0 || !sha1) return file;
+    const copies = [...this.packItems, ...this.playersItems].filter(
+      ({ filePath, fileHash }) =>
+        fileHash.sha1?.toLowerCase() === sha1 &&
+        path.posix.dirname(filePath) === path.posix.dirname(file.path) &&
+        this.find(filePath),
+    );
+    const isSameName = (item: ContentItem) => contentKey(item.filePath) === contentKey(file.path);
+    const copy = copies.find(isSameName) ?? copies[0];
+    return copy ? { ...file, path: pathWhen(true, copy.filePath) } : file;
   }
 
   #isInWorld(filePath: string): boolean {

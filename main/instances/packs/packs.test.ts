@@ -571,7 +571,7 @@ describe('an update', () => {
 describe('files that CurseForge keeps to itself', () => {
   const forgePack = () => requestFor('iron-valley', '3.1', 'curseforge');
 
-  it('come from Modrinth, or from the player', async () => {
+  it.each(['.jar', ' (1).jar'])('come from Modrinth, or from the player as “…%s”', async (end) => {
     const id = 'iron-valley';
     expect(await api.installation.start(await forgePack())).toMatchObject({
       error:
@@ -586,11 +586,13 @@ describe('files that CurseForge keeps to itself', () => {
       `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`,
     );
     mkdirSync(inInstance(id, 'mods'), { recursive: true });
-    writeFileSync(inInstance(id, 'mods', filename), file);
+    writeFileSync(inInstance(id, 'mods', filename.replace('.jar', end)), file);
     expect(await installOrRepairInstance(id, 'install')).toEqual({ success: true });
-    const origins = loadContentManifest(id).content.map(({ origin }) => origin);
-    expect(origins).toEqual(['modpack', 'modpack', 'modpack']);
+    const origins = () => loadContentManifest(id).content.map(({ origin }) => origin);
+    expect(origins()).toEqual(['modpack', 'modpack', 'modpack']);
     expect(installations.instances.getInstance(id)).toMatchObject({ gameType: 'forge' });
+    expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    expect(origins()).toEqual(['modpack', 'modpack', 'modpack']);
   });
 
   it('must all come from the player if he has switched the search on Modrinth off', async () => {
