@@ -193,15 +193,15 @@ export class PackedInstance {
   #asFetched(file: PackFile): PackFile {
     const sha1 = file.hashes.sha1?.toLowerCase();
     if (file.urls.length > 0 || !sha1) return file;
-    const copies = [...this.packItems, ...this.playersItems].filter(
-      ({ filePath, fileHash }) =>
-        fileHash.sha1?.toLowerCase() === sha1 &&
-        path.posix.dirname(filePath) === path.posix.dirname(file.path) &&
-        this.find(filePath),
-    );
-    const isSameName = (item: ContentItem) => contentKey(item.filePath) === contentKey(file.path);
-    const copy = copies.find(isSameName) ?? copies[0];
-    return copy ? { ...file, path: pathWhen(true, copy.filePath) } : file;
+    const copies = [...this.packItems, ...this.playersItems]
+      .filter(
+        ({ filePath, fileHash }) =>
+          fileHash.sha1?.toLowerCase() === sha1 &&
+          path.posix.dirname(filePath) === path.posix.dirname(file.path),
+      )
+      .map(({ filePath }) => pathWhen(true, filePath));
+    const [copy = file.path] = copies;
+    return copies.includes(file.path) ? file : { ...file, path: copy };
   }
 
   #isInWorld(filePath: string): boolean {

@@ -16,6 +16,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deflateRawSync } from 'node:zlib';
 import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
 import type {
+  ContentItem,
   ContentPlatform,
   ProjectDependency,
   ProjectVersion,
@@ -593,6 +594,25 @@ describe('files that CurseForge keeps to itself', () => {
     expect(installations.instances.getInstance(id)).toMatchObject({ gameType: 'forge' });
     expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
     expect(origins()).toEqual(['modpack', 'modpack', 'modpack']);
+  });
+
+  it('are recognised under another name, even beside the old version of a resource pack', () => {
+    const folder = inInstance('iron-valley');
+    mkdirSync(path.join(folder, 'resourcepacks'), { recursive: true });
+    const place = (name: string, origin: ContentItem['origin']) => {
+      const filePath = `resourcepacks/${name}`;
+      writeFileSync(path.join(folder, filePath), name);
+      const project = { contentType: 'resourcepack', source: 'curseforge', projectId: 'look' };
+      const state = { origin, enabled: true, gameVersions: [] as string[] };
+      return { ...project, ...state, filePath, fileHash: { sha1: hashOf(name) } } as ContentItem;
+    };
+    const content = [place('look-1.zip', 'modpack'), place('look-2 (1).zip', 'user')];
+    const game = { gameType: 'forge', minecraftVersion: '1.20.1' } as const;
+    const instance = new PackedInstance(folder, { schemaVersion: 1, content }, game);
+    const [, { filePath, fileHash: hashes }] = content as [ContentItem, ContentItem];
+    const urls: string[] = [];
+    const wanted = { path: 'resourcepacks/look-2.zip', enabled: true, urls, hashes } as PackFile;
+    expect(instance.choose([wanted])).toEqual([{ ...wanted, path: filePath }]);
   });
 
   it('must all come from the player if he has switched the search on Modrinth off', async () => {
