@@ -61,7 +61,8 @@ export class BrowserConnection {
     const id = ++this.#lastId;
     const { promise, resolve, reject } = Promise.withResolvers<T>();
     this.#waiting.set(id, { method, resolve, reject });
-    this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
+    // As bytes: Node.js closes the pipe when too much text waits for it.
+    this.#input.write(Buffer.from(`${JSON.stringify({ id, method, params, sessionId })}\0`));
     return promise;
   }
 
