@@ -117,7 +117,13 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
 
   await player.press('Gallery');
   await player.see('1 screenshot(s)');
+  await player.page.waitForFunction(
+    `document.querySelector('li [aria-label="1 / 1"] img')?.naturalWidth === 800`,
+  );
   await player.press('1 / 1');
+  await player.page.waitForFunction(
+    `document.querySelector('[role="dialog"] img')?.naturalWidth === 1280`,
+  );
   await player.press('Copy image');
   await player.see('Screenshot copied to clipboard');
   await player.take('picture');

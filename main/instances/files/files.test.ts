@@ -29,6 +29,7 @@ import { provideGames } from '../../core/registry.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { registerInstanceManager, type InstanceManager } from '../records/instance-manager.ts';
 import { registerFileRequests } from './requests.ts';
+import { screenshotUrl } from './screenshot-names.ts';
 import { handleScreenshotScheme } from './screenshot-scheme.ts';
 
 let root: string;
@@ -290,6 +291,24 @@ describe('screenshots', () => {
     platform.dialogs.saveAnswers.push(path.join(root, 'saved.png'));
     expect(await api.saveScreenshotAs('one', 'Größe 世界 100%.PNG')).toEqual({ success: true });
     expect(readFileSync(path.join(root, 'saved.png')).equals(png)).toBe(true);
+  });
+
+  test('are scaled down for thumbnails, or shown as they are if they can’t be', async () => {
+    const large = picture.resize(1600, 900);
+    const png = await large.png().toBuffer();
+    const whole = {
+      'large.webp': await large.webp().toBuffer(),
+      'cut off.png': png.subarray(0, -100),
+      'unknown.png': Buffer.from('x'),
+    };
+    write(folder('large.png'), png);
+    const { body } = await platform.windows.request(`${screenshotUrl('one', 'large.png')}?small&1`);
+    expect(await sharp(body as Buffer).metadata()).toMatchObject({ width: 800, height: 450 });
+    for (const [name, bytes] of Object.entries(whole)) {
+      write(folder(name), bytes);
+      const answer = await platform.windows.request(`${screenshotUrl('one', name)}?small&1`);
+      expect(bytes.equals(answer.body as Buffer), name).toBe(true);
+    }
   });
 });
 

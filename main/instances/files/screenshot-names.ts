@@ -2,7 +2,10 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { screenshotsDir } from '../records/instance-folders.ts';
 
-/** Pages load screenshots as "quenfall-screenshot://<instance id>/<file name>". */
+/**
+ * Pages load screenshots as "quenfall-screenshot://<instance id>/<file name>", and with "?small"
+ * after that as thumbnails.
+ */
 export const SCREENSHOT_SCHEME = 'quenfall-screenshot';
 
 const MIME_TYPES: Record<string, string> = {

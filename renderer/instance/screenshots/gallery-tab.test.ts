@@ -13,6 +13,24 @@ const screenshot = (name: string, modifiedAt = '2026-01-01T00:00:00.000Z'): Scre
   url: `quenfall-screenshot://redstone/${name}`,
 });
 
+/** Moves a picture into view or out of it. At first, all are in view. */
+const observed = new Map<Element, (isIntersecting: boolean) => void>();
+
+class FakeObserver {
+  readonly #report: (entries: { isIntersecting: boolean }[]) => void;
+
+  constructor(report: (entries: { isIntersecting: boolean }[]) => void) {
+    this.#report = report;
+  }
+
+  observe(image: Element): void {
+    observed.set(image, (isIntersecting) => this.#report([{ isIntersecting }]));
+    this.#report([{ isIntersecting: true }]);
+  }
+
+  disconnect(): void {}
+}
+
 const settle = async () => {
   await fakeApi.settled();
   flushSync();
@@ -26,6 +44,7 @@ const take = (name: string, instanceId = 'redstone') =>
   fakeApi.fire('instances:screenshot-added', { instanceId, ...screenshot(name) });
 
 beforeEach(async () => {
+  vi.stubGlobal('IntersectionObserver', FakeObserver);
   fakeApi.answer({
     instances: { listScreenshots: () => [screenshot('b.png'), screenshot('a.png')] },
   });
@@ -50,6 +69,23 @@ test('an edited screenshot is loaded again, and no other', async () => {
   press('Refresh');
   await settle();
   expect(addresses().map((address) => before.includes(address))).toEqual([true, false]);
+});
+
+test('thumbnails load a few at a time, but none that was scrolled past before its turn', async () => {
+  const names = Array.from({ length: 9 }, (_, index) => `${index}.png`);
+  fakeApi.answer({ instances: { listScreenshots: () => names.map((name) => screenshot(name)) } });
+  press('Refresh');
+  await settle();
+  const images = [...document.querySelectorAll<HTMLImageElement>('section img')];
+  const loaded = () => names.filter((_, index) => images[index]!.src);
+  expect(loaded()).toEqual(['0.png', '1.png', '2.png', '3.png']);
+  for (const image of images.slice(4, 7)) observed.get(image)!(false);
+  images[0]!.dispatchEvent(new Event('load'));
+  images[1]!.dispatchEvent(new Event('error'));
+  expect(loaded()).toEqual(['0.png', '1.png', '2.png', '3.png', '7.png', '8.png']);
+  observed.get(images[4]!)!(true);
+  images[2]!.dispatchEvent(new Event('load'));
+  expect(loaded()).toContain('4.png');
 });
 
 test('the menu keeps its screenshot while others arrive', async () => {
