@@ -32,8 +32,9 @@ export function loadInTurn(address: string): Attachment<HTMLImageElement> {
         else waiting.delete(start);
         startNext();
       },
-      // Also loads what comes next when the player scrolls on.
-      { scrollMargin: '0px 50% 50% 0px' },
+      // Also loads what comes next when the player scrolls on. The viewer ("dialog") is named since
+      // it still lies in the page here: it moves out of there later.
+      { root: image.closest('.detail-scroll, [role="dialog"]'), rootMargin: '0px 0px 50%' },
     );
 
     observer.observe(image);
