@@ -13,8 +13,8 @@ const viewer = () => document.querySelector('[role="dialog"]');
 const shown = () =>
   viewer()?.querySelector('img[src^="/"]:not([src*="small"])')?.getAttribute('src');
 
-function key(name: string): void {
-  window.dispatchEvent(new KeyboardEvent('keydown', { key: name, cancelable: true }));
+function key(name: string, repeat = false): void {
+  window.dispatchEvent(new KeyboardEvent('keydown', { key: name, cancelable: true, repeat }));
   flushSync();
 }
 
@@ -41,6 +41,17 @@ test('the viewer goes from the first picture to the last, and keeps its picture 
   expect(shown()).toBe('/a.png');
   key('Escape');
   await until(() => expect(viewer()).toBeNull());
+});
+
+test('a held arrow key waits until each picture is shown', () => {
+  show(ImageGallery, { gallery: ['a', 'b', 'c'].map(picture) });
+  press('1 / 3');
+  key('ArrowRight');
+  key('ArrowRight', true);
+  expect(shown()).toBe('/b.png');
+  viewer()!.querySelector('img')!.dispatchEvent(new Event('load'));
+  key('ArrowRight', true);
+  expect(shown()).toBe('/c.png');
 });
 
 test('a picture that failed is tried again when one comes back to it', () => {
