@@ -32,8 +32,8 @@ export function loadInTurn(address: string): Attachment<HTMLImageElement> {
         else waiting.delete(start);
         startNext();
       },
-      // Also loads what comes next when the player scrolls on. The viewer ("dialog") is named since
-      // it still lies in the page here: it moves out of there later.
+      // Also loads what comes next when the player scrolls on. The viewer ("dialog") needs its own
+      // root: it begins inside the page that scrolls, then moves out of it.
       { root: image.closest('.detail-scroll, [role="dialog"]'), rootMargin: '0px 0px 50%' },
     );
 
