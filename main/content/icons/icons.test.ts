@@ -19,6 +19,23 @@ afterEach(() => rmSync(folder, { recursive: true }));
 const dataUrl = (text: string, type = 'image/png;base64'): string =>
   `data:${type},${Buffer.from(text).toString('base64')}`;
 
+const gif = (width: number, height: number, ...blocks: Buffer[]): Buffer =>
+  Buffer.concat([
+    Buffer.from('GIF89a'),
+    Buffer.from(Uint16Array.of(width, height).buffer),
+    // With two colours.
+    Buffer.from([0x80, 0, 0, 0, 0, 0, 9, 9, 9]),
+    ...blocks,
+  ]);
+const frame = (...placeAndSize: number[]): Buffer =>
+  Buffer.concat([
+    Buffer.from(','),
+    Buffer.from(Uint16Array.from(placeAndSize).buffer),
+    Buffer.from([0, 2, 1, 9, 0]),
+  ]);
+/** Says that it has one pixel, and has millions. */
+const LYING_GIF = gif(1, 1, frame(0, 0, 32_000, 16_000));
+
 describe('the icon store', () => {
   let store: IconStore;
   beforeEach(() => void (store = new IconStore(folder)));
@@ -113,19 +130,30 @@ describe('the formats of pictures', () => {
     expect(readImageDimensions(bytes)).toEqual({ width: 30, height: 20 });
   });
 
+  const block = (content: string): Buffer => Buffer.from(`!${content}`, 'latin1');
+  /** The beginning of a JPEG, with something before the segment that names the size. */
+  const jpeg = (before: string): Buffer =>
+    Buffer.from(`\xff\xd8${before}\xff\xc0\0\x11\b\0\x14\0\x1e\x03\x01`, 'latin1');
+  const SMALL = frame(0, 0, 30, 20);
+  it.each([
+    ['GIF with a larger frame', LYING_GIF, 32_000, 16_000],
+    ['GIF whose frame reaches over the edge', gif(100, 100, frame(80, 10, 50, 50)), 130, 100],
+    ['GIF with a larger second frame', gif(9, 9, SMALL, frame(0, 0, 99, 99)), 30, 20],
+    ['GIF with a comment', gif(1, 1, block('\xfe\x02,,\0'), SMALL), 30, 20],
+    ['GIF that repeats', gif(1, 1, block('\xff\vNETSCAPE2.0\x03\x01\0\0\0'), SMALL), 30, 20],
+    ['GIF without a repetition', gif(1, 1, block('\xff\vNETSCAPE2.0\0\0'), SMALL), 30, 20],
+    ['JPEG with a fill byte', jpeg('\xff\xff\xfe\0\x03.'), 30, 20],
+    ['JPEG with bytes between its segments', jpeg('\xff\0\xc0\xff\xd0.'), 30, 20],
+    ['JPEG with a segment of no length', jpeg('\xff\xfe\0\0'), 30, 20],
+  ])('reads the size of a %s as a browser does', (_, bytes, width, height) => {
+    expect(readImageDimensions(bytes)).toEqual({ width, height });
+  });
+
   /** The beginning of a picture's file, as only that is read. */
-  const head = (type: 'png' | 'gif', width: number, height: number): Buffer => {
-    const bytes = Buffer.alloc(30);
-    if (type === 'gif') {
-      bytes.write('GIF89a');
-      bytes.writeUInt16LE(width, 6);
-      bytes.writeUInt16LE(height, 8);
-    } else {
-      bytes.write('\x89PNG', 'latin1');
-      bytes.write('IHDR', 12);
-      bytes.writeUInt32BE(width, 16);
-      bytes.writeUInt32BE(height, 20);
-    }
+  const png = (width: number, height: number, more = ''): Buffer => {
+    const bytes = Buffer.from(`\x89PNG\r\n\x1a\n\0\0\0\rIHDR${'\0'.repeat(17)}${more}`, 'latin1');
+    bytes.writeUInt32BE(width, 16);
+    bytes.writeUInt32BE(height, 20);
     return bytes;
   };
   it.each([
@@ -137,13 +165,30 @@ describe('the formats of pictures', () => {
     ['gif', 5000, 5000, 256, 'refuse'],
     ['gif', 3000, 3000, 256, 'keep'],
   ] as const)('a %s of %i x %i for a width of %i: %j', (type, width, height, maxWidth, plan) => {
-    expect(planImageResize(head(type, width, height), maxWidth)).toEqual(plan);
+    const bytes = type === 'png' ? png(width, height) : gif(width, height);
+    expect(planImageResize(bytes, maxWidth)).toEqual(plan);
   });
 
   it('shows no picture that would take gigabytes to unpack', () => {
-    const sizes = [4000, 4001].map((edge) => toDataUrl('image/png', head('png', edge, edge)));
+    const sizes = [4000, 4001].map((edge) => toDataUrl('image/png', png(edge, edge)));
     expect(sizes).toEqual([expect.stringMatching(/^data:image\/png;base64,iVBORw/), undefined]);
     expect(toDataUrl('image/png', Buffer.from('BM'))).toBeUndefined();
+  });
+
+  const webp = (flags: string) => (edge: number) => {
+    const size = String.fromCharCode((edge - 1) & 0xff, (edge - 1) >> 8, 0);
+    return Buffer.from(`RIFF....WEBPVP8X\n\0\0\0${flags}\0\0\0${size}${size}`, 'latin1');
+  };
+  it.each<[string, boolean, (edge: number) => Buffer]>([
+    ['GIF', true, (edge) => gif(edge, edge, SMALL)],
+    ['moving GIF', false, (edge) => gif(edge, edge, SMALL, SMALL)],
+    ['PNG with one frame', true, (edge) => png(edge, edge, '\0\0\0\bacTL\0\0\0\x01')],
+    ['moving PNG', false, (edge) => png(edge, edge, '\0\0\0\bacTL\0\0\0\x02')],
+    ['WebP', true, webp('\0')],
+    ['moving WebP', false, webp('\x02')],
+  ])('shows a %s of 1024 x 1024; of 1500 x 1500: %s', (_, isShown, make) => {
+    const shown = [1024, 1500].map((edge) => toDataUrl('image/png', make(edge)) !== undefined);
+    expect(shown).toEqual([true, isShown]);
   });
 });
 
@@ -161,6 +206,12 @@ describe('remote images', () => {
       persist,
       ...(maxWidth && { maxWidth }),
     });
+
+  const storedFile = (): string => {
+    const names = readdirSync(folder, { recursive: true, encoding: 'utf8' });
+    const name = names.find((each) => /[0-9a-f]{40}$/.test(each))!;
+    return path.join(folder, name);
+  };
 
   it('fetches a picture once, and scales it down', async () => {
     const large = sharp({ create: { width: 400, height: 200, channels: 3, background: 'red' } });
@@ -211,11 +262,8 @@ describe('remote images', () => {
     expect(service.requests).toHaveLength(1);
 
     service.get('/kept.png', Buffer.from('second'));
-    const [file = ''] = readdirSync(folder, { recursive: true, encoding: 'utf8' }).filter((name) =>
-      /[0-9a-f]{40}$/.test(name),
-    );
     const eightDaysAgo = clock.now() / 1000 - 8 * 86_400;
-    utimesSync(path.join(folder, file), eightDaysAgo, eightDaysAgo);
+    utimesSync(storedFile(), eightDaysAgo, eightDaysAgo);
     const images = open();
     expect((await ask(images, 'kept.png', true))?.toString()).toBe('first');
     await until(async () =>
