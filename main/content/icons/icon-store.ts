@@ -10,6 +10,7 @@ import { isSafeName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { service } from '../../base/service.ts';
 import { ICON_STORE_DIR } from '../../core/paths.ts';
+import { isHugeIcon } from './image-format.ts';
 import {
   parseStoredIconUrl,
   storedIconMimeType,
@@ -59,12 +60,15 @@ export class IconStore {
     return file.startsWith(this.#folder + path.sep) ? file : null;
   }
 
+  /** Null also for a huge icon, which an earlier version may have taken over from a modpack. */
   async readStoredIcon(url: string): Promise<IconBytes | null> {
     const ref = parseStoredIconUrl(url);
     const file = ref && this.storedIconPath(ref);
     if (!file) return null;
     try {
-      return { bytes: await readFile(file), mimeType: storedIconMimeType(file) };
+      const bytes = await readFile(file);
+      if (isHugeIcon(bytes)) throw new Error('The icon has too many pixels');
+      return { bytes, mimeType: storedIconMimeType(file) };
     } catch (error) {
       log.debug(`Failed to read ${url}:`, errorMessage(error));
       return null;

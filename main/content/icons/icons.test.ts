@@ -16,7 +16,7 @@ let folder: string;
 beforeEach(() => void (folder = mkdtempSync(path.join(tmpdir(), 'icons-'))));
 afterEach(() => rmSync(folder, { recursive: true }));
 
-const dataUrl = (text: string, type = 'image/png;base64'): string =>
+const dataUrl = (text: string | Buffer, type = 'image/png;base64'): string =>
   `data:${type},${Buffer.from(text).toString('base64')}`;
 
 const gif = (width: number, height: number, ...blocks: Buffer[]): Buffer =>
@@ -75,6 +75,13 @@ describe('the icon store', () => {
   it('keeps an icon inline when the disk refuses it', () => {
     writeFileSync(path.join(folder, 'one'), 'a file where the folder should be');
     expect(store.externalizeIcon('one', dataUrl('x'))).toBe(dataUrl('x'));
+  });
+
+  it('gives out no huge icon that is already stored', async () => {
+    const url = store.externalizeIcon('one', dataUrl(LYING_GIF, 'image/gif;base64'));
+    expect(readdirSync(path.join(folder, 'one'))).toHaveLength(1);
+    const stores = { icons: store, images: new RemoteImages({ folder }) };
+    expect(await answerImageRequest(url, stores)).toMatchObject({ status: 404 });
   });
 
   it('removes nothing for an invalid instance id', () => {
@@ -269,5 +276,12 @@ describe('remote images', () => {
     await until(async () =>
       expect((await ask(images, 'kept.png', true))?.toString()).toBe('second'),
     );
+  });
+
+  it('replaces a huge picture that is already on disk', async () => {
+    service.get('/lying.gif', gif(30, 20));
+    const first = await ask(open(), 'lying.gif', true, 256);
+    writeFileSync(storedFile(), LYING_GIF);
+    expect(await ask(open(), 'lying.gif', true, 256)).toEqual(first);
   });
 });

@@ -10,7 +10,7 @@ import { netFetch } from '../../base/network/net-fetch.ts';
 import { service } from '../../base/service.ts';
 import { singleFlight } from '../../base/single-flight.ts';
 import { REMOTE_IMAGE_CACHE_DIR } from '../../core/paths.ts';
-import { downscaleImage } from './downscale-image.ts';
+import { downscaleImage, planImageResize } from './downscale-image.ts';
 import { IMAGE_SCHEME } from './stored-icon-url.ts';
 
 const log = createLogger('Content/Images');
@@ -121,10 +121,13 @@ export class RemoteImages {
   async #readStored(
     request: RemoteImageRequest,
   ): Promise<{ bytes: Buffer; storedAt: number } | undefined> {
+    const { maxWidth } = request;
     const file = this.#fileOf(request);
     try {
       const [bytes, { mtimeMs }] = await Promise.all([readFile(file), stat(file)]);
-      return bytes.length > 0 ? { bytes, storedAt: mtimeMs } : undefined;
+      // An earlier version may have stored a picture that is refused now.
+      const isRefused = maxWidth && planImageResize(bytes, maxWidth) === 'refuse';
+      return bytes.length > 0 && !isRefused ? { bytes, storedAt: mtimeMs } : undefined;
     } catch {
       // The picture isn't stored yet, or is unreadable: the caller fetches it.
       return undefined;
