@@ -54,9 +54,7 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
       const error = 'The client JAR is missing and there is no download source for this version.';
       return notReady(error, { recoverable: false });
     }
-    return notReady(
-      'Client JAR not found. The game files are still downloading or the download failed.',
-    );
+    return notReady('The client JAR is missing. Repair the instance to restore it.');
   }
 
   const expected = version.clientDownload?.size ?? 0;
@@ -81,8 +79,7 @@ async function lookAtFiles(version: ResolvedVersion): Promise<FilesReady> {
   }
   log.warn(`${missing.length} files missing:`, missing.slice(0, LISTED_FILES).join(', '));
   return notReady(
-    `Game libraries are still downloading (${missing.length} files missing). ` +
-      'Please wait for the download to complete.',
+    `Game libraries are missing (${missing.length}). Repair the instance to restore them.`,
   );
 }
 

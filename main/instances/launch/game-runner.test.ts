@@ -506,7 +506,7 @@ describe('a launch is refused', () => {
       'the jar is missing',
       () => (rmSync(jar), rewrite({ downloads: { client } })),
       'DOWNLOAD_INCOMPLETE',
-      'Client JAR not found. The game files are still downloading or the download failed.',
+      'The client JAR is missing. Repair the instance to restore it.',
     ],
     [
       'the jar is cut off',
@@ -518,14 +518,14 @@ describe('a launch is refused', () => {
       'a library is missing',
       () => rewrite({ libraries: [{ name: 'a:b:1' }, { name: 'c:d:1' }] }),
       'DOWNLOAD_INCOMPLETE',
-      'Game libraries are still downloading (2 files missing). Please wait for the download to complete.',
+      'Game libraries are missing (2). Repair the instance to restore them.',
     ],
     [
       'the log configuration is missing, with which old versions are safe',
       () =>
         rewrite({ logging: { client: { argument: '', type: '', file: { ...client, id: 'a' } } } }),
       'DOWNLOAD_INCOMPLETE',
-      'Game libraries are still downloading (1 files missing). Please wait for the download to complete.',
+      'Game libraries are missing (1). Repair the instance to restore them.',
     ],
     [
       'Java is missing',
