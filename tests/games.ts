@@ -13,6 +13,7 @@ export function gamesThatRun(running: () => string[]): GameRunner {
     getRunningCount: () => running().length,
     closeAfterLastGame: () => running().length > 0,
     isNewVersionDue: async () => true,
+    isInstalled: async () => ({ installed: true }),
     clearSessionLog: () => {},
     invalidateVerificationCache: () => {},
     putOffNewVersion: () => {},

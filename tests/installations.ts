@@ -8,13 +8,14 @@ import { getContentPlatforms } from '../main/content/platforms/content-platforms
 import { runDataDirStartup } from '../main/core/data-dir/startup.ts';
 import { replaceEndpoints } from '../main/core/endpoints.ts';
 import { DATA_DIR } from '../main/core/paths.ts';
+import { getJavaRuntimeManager } from '../main/gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../main/gamefiles/versions/version-cache.ts';
 import {
   InstallationManager,
   registerInstallationManager,
 } from '../main/instances/install/installation-manager.ts';
 import { registerInstallationRequests } from '../main/instances/install/requests.ts';
-import { registerGameRunner } from '../main/instances/launch/game-runner.ts';
+import { GameRunner, registerGameRunner } from '../main/instances/launch/game-runner.ts';
 import { registerOptifineRequests } from '../main/instances/loaders/requests.ts';
 import { registerPackRequests } from '../main/instances/packs/requests.ts';
 import {
@@ -40,7 +41,9 @@ export class Installations {
   instances!: InstanceManager;
   /** Limits the waits for content platforms. It stands still: a busy machine makes them slow. */
   readonly clock = new ManualClock(Date.now());
-  installer = new InstallationManager();
+  /** Stands still too: else, old jobs would look for their files in the folder of the next test. */
+  installerClock = new ManualClock();
+  installer = new InstallationManager({ clock: this.installerClock });
   /** Oldest first. */
   readonly progress: InstallationProgress[] = [];
   /** Ids of the instances whose installation is complete, and failures. */
@@ -66,7 +69,13 @@ export class Installations {
     runDataDirStartup();
     const installations = new Installations(services);
     const runner = gamesThatRun(() => installations.playing);
-    runner.invalidateVerificationCache = (id) => void installations.checkedAnew.push(id);
+    // After each installation, the real runner looks for its files.
+    const real = new GameRunner({ java: getJavaRuntimeManager() });
+    runner.isInstalled = (id) => real.isInstalled(id);
+    runner.invalidateVerificationCache = (id) => {
+      installations.checkedAnew.push(id);
+      real.invalidateVerificationCache(id);
+    };
     registerGameRunner(() => runner);
     const { clock } = installations;
     const content = new ContentManager({ platforms: getContentPlatforms(), clock });
@@ -86,7 +95,8 @@ export class Installations {
     getVersionCache().clearCache();
     for (const list of [this.progress, this.ends, this.checkedAnew]) list.length = 0;
     this.playing = [];
-    this.installer = new InstallationManager();
+    this.installerClock = new ManualClock();
+    this.installer = new InstallationManager({ clock: this.installerClock });
     registerInstallationManager(() => this.installer);
     const instances = createInstanceManager();
     registerInstanceManager(() => instances);

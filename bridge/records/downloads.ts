@@ -38,6 +38,7 @@ export type InstallFailureReason =
   | 'folder_missing'
   | 'dead_link'
   | 'lost_version_files'
+  | 'files_taken'
   | 'rosetta_missing'
   | 'hash_mismatch'
   | 'unknown';
@@ -51,7 +52,7 @@ export interface InstallFailure {
   /**
    * With "manual_download", "gone" or "lost_version_files": the missing files' names, joined by
    * ", ". With "folder_missing" or "dead_link": the path. With "rosetta_missing": the command that
-   * installs it. With other reasons: the error's text.
+   * installs it. With "files_taken": nothing. With other reasons: the error's text.
    */
   detail: string;
 }

@@ -76,6 +76,8 @@ export interface InstalledAnswer {
   installed?: boolean;
   /** "install_incomplete" or an error message. */
   reason?: string;
+  /** The installation was complete, but files that can be downloaded again are missing or damaged. */
+  lacksFiles?: boolean;
 }
 
 /** Lets the back end start the game after its installation if the window was closed meanwhile. */

@@ -4,6 +4,7 @@
  * import a service uses the service's own getter instead.
  */
 import type { GameType } from '../../bridge/game-types.ts';
+import type { InstalledAnswer } from '../../bridge/records/game.ts';
 import type { InstallJob } from '../../bridge/records/installation.ts';
 import type {
   CreateInstanceRequest,
@@ -82,6 +83,7 @@ export interface Games {
   closeAfterLastGame(window: PlatformWindow): boolean;
   /** Whether "Play" would first install a newer version, for a built-in instance. */
   isNewVersionDue(instance: InstanceRecord): Promise<boolean>;
+  isInstalled(instanceId: string): Promise<InstalledAnswer>;
   /** Forgets the last run of an instance. */
   clearSessionLog(instanceId: string): void;
   /** Called when a version's files were installed anew. Without an id, this means all versions. */

@@ -1,7 +1,11 @@
 import { isDefaultInstance } from '../../../bridge/default-instances.ts';
 import type { InstallJob, InstallResult } from '../../../bridge/records/installation.ts';
+import type { Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
+import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
+import { getGames, getInstallations } from '../../core/registry.ts';
+import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { CANCELLED } from './install-queue.ts';
 import { sendComplete, sendError, sendProgress } from './job-events.ts';
@@ -9,6 +13,9 @@ import type { PhaseProgress, ReportProgress } from './phase-progress.ts';
 import { overallPercentage, type WeightProfile } from './phase-weights.ts';
 
 const log = createLogger('Install');
+
+/** When to look for the files again after their installation: some virus scanners take seconds. */
+const LATER_LOOKS_MS = [3000, 10_000];
 
 /** What the installers of one job work with. */
 export interface InstallRun {
@@ -40,6 +47,7 @@ export interface InstallPlan {
   label: string;
   force: boolean;
   steps: InstallSteps;
+  clock: Clock;
 }
 
 /** Called between two steps, so that a cancelled job goes no further. */
@@ -51,7 +59,7 @@ export function throwIfCancelled(signal: AbortSignal): void {
 export async function runInstallJob(
   job: InstallJob,
   signal: AbortSignal,
-  { profile, label, force, steps }: InstallPlan,
+  { profile, label, force, steps, clock }: InstallPlan,
 ): Promise<InstallResult> {
   const { instanceId } = job;
   const instances = getInstanceManager();
@@ -77,12 +85,41 @@ export async function runInstallJob(
     if (!isChanged) throwIfCancelled(signal);
     hasEnded = true;
     persistInstallComplete(instanceId, true, installed.minecraftVersion);
+    await assertNotTaken(instanceId);
     sendComplete(job);
+    for (const ms of LATER_LOOKS_MS) clock.after(ms, () => void lookAgain(job, label));
     return { success: true, instanceId, instanceDir, ...installed };
   } catch (cause) {
     hasEnded = true;
     const error = failJob(job, cause, { label, isCancelled: signal.aborted && !isChanged });
     return { success: false, instanceId, error, surfaced: true };
+  }
+}
+
+/**
+ * Fails if files are missing that were just installed: a virus scanner may have taken them away. The
+ * instance must count as complete by now.
+ */
+async function assertNotTaken(instanceId: string): Promise<void> {
+  const { lacksFiles } = await getGames().isInstalled(instanceId);
+  if (!lacksFiles) return;
+  const failure = { reason: 'files_taken', retryable: true, detail: '' } as const;
+  throw new InstallError('Files have disappeared right after their installation', failure);
+}
+
+/** Tells the windows if anybody but the launcher has removed files since the last look. */
+async function lookAgain(job: InstallJob, label: string): Promise<void> {
+  try {
+    await waitForDataDirReady();
+    // An installation may have put shared files aside.
+    if (getInstallations().getAllJobs().length > 0) return;
+    const games = getGames();
+    // This is still the answer of the last look, unless the launcher has changed files since then.
+    if (!(await games.isInstalled(job.instanceId)).installed) return;
+    games.invalidateVerificationCache();
+    await assertNotTaken(job.instanceId);
+  } catch (cause) {
+    failJob(job, cause, { label, isCancelled: false });
   }
 }
 

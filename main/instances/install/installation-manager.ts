@@ -31,12 +31,14 @@ import { namingLostFiles } from './lost-files.ts';
 
 /** Runs all installations. The steps of each kind of installation are in their own source file. */
 export class InstallationManager {
+  readonly #clock: Clock;
   readonly #queue: InstallQueue;
   readonly #contentJobs: ContentJobs;
   /** Requests for modpacks that were not read yet: until then, their instances have no record. */
   readonly #unread = new Map<string, ModpackInstallRequest>();
 
   constructor({ clock = systemClock }: { clock?: Clock } = {}) {
+    this.#clock = clock;
     const queue = new InstallQueue(clock);
     this.#queue = queue;
     this.#contentJobs = new ContentJobs(clock, (id) => queue.whenIdle(id));
@@ -105,6 +107,7 @@ export class InstallationManager {
           label: 'Modpack install',
           force,
           steps: (run) => installModpack(run, request),
+          clock: this.#clock,
         }),
     });
     if (getInstanceManager().getInstance(instanceId)) this.#unread.delete(instanceId);
@@ -170,7 +173,7 @@ export class InstallationManager {
 
   async #install(
     { instanceId, force = false }: InstallTarget,
-    plan: Omit<InstallPlan, 'force'>,
+    plan: Omit<InstallPlan, 'force' | 'clock'>,
   ): Promise<InstallResult> {
     const refusal = whyNotNow({ instanceId, force });
     if (refusal) return { success: false, instanceId, error: refusal };
@@ -178,7 +181,7 @@ export class InstallationManager {
       instanceId,
       type: 'vanilla',
       instanceName: getInstanceManager().getInstance(instanceId)!.name,
-      run: (job, signal) => runInstallJob(job, signal, { ...plan, force }),
+      run: (job, signal) => runInstallJob(job, signal, { ...plan, force, clock: this.#clock }),
     });
   }
 

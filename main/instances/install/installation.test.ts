@@ -8,7 +8,16 @@ import {
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, test } from 'vitest';
+import {
+  afterAll,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  it,
+  onTestFinished,
+  test,
+} from 'vitest';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, zip } from '../../../tests/services/archives.ts';
@@ -26,6 +35,7 @@ import { setMainWindow } from '../../core/windows/main-window.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { listLocalVersions } from '../../gamefiles/versions/version-folders.ts';
+import { getGameRunner } from '../launch/game-runner.ts';
 import { isInstallComplete } from '../records/install-complete.ts';
 import { createInstanceManager } from '../records/instance-manager.ts';
 
@@ -196,6 +206,56 @@ describe('an installation', () => {
     ]);
     expect(ends[0]).not.toHaveProperty('installFailure');
     expect(isComplete(id)).toBe(false);
+  });
+
+  describe('after which files are missing', () => {
+    const library = path.join(LIBRARIES_DIR, 'com/mojang/logging/1.1.1/logging-1.1.1.jar');
+    const blame = { installFailure: { reason: 'files_taken', retryable: true } };
+    const lookAgain = (ms: number) => installations.installerClock.advance(ms);
+
+    it.each([
+      ['client', clientJar],
+      ['library', library],
+    ])('fails, and blames the antivirus (%s)', async (_, file) => {
+      const { promise, resolve } = Promise.withResolvers<void>();
+      onTestFinished(
+        api.installation.onProgress(({ currentFile }) => {
+          if (currentFile !== 'Natives extracted') return;
+          rmSync(file);
+          resolve();
+        }),
+      );
+      const id = await create('Test');
+      await promise;
+      await ended(id);
+      expect(ends).toMatchObject([{ instanceId: id, ...blame }]);
+    });
+
+    it.each([3000, 10_000])('blames the antivirus once, after %i ms', async (ms) => {
+      const id = await create('Test');
+      await ended(id);
+      lookAgain(ms - 1);
+      rmSync(library);
+      lookAgain(1);
+      await until(() => expect(ends).toMatchObject([id, { instanceId: id, ...blame }]));
+      lookAgain(10_000);
+      await ended(await create('Next'));
+      expect(ends).toHaveLength(3);
+    });
+
+    it.each([
+      ['the launcher has removed them', () => getGameRunner().invalidateVerificationCache()],
+      ['the instance was deleted', (id: string) => instances.deleteInstance(id)],
+      ['another installation goes on', () => create('Next')],
+    ])('suspects nobody if %s', async (_, act) => {
+      const id = await create('Test');
+      await ended(id);
+      rmSync(library);
+      await act(id);
+      lookAgain(10_000);
+      await ended(await create('Last'));
+      expect(ends.filter((end) => typeof end !== 'string')).toEqual([]);
+    });
   });
 
   it('tells the next page of the main window why it failed while there was none', async () => {

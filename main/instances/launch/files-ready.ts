@@ -14,7 +14,7 @@ const FRESH_MS = 30_000;
 const LISTED_FILES = 5;
 
 export type FilesReady =
-  | { ready: true; error?: undefined }
+  | { ready: true }
   /** `recoverable`: a download can bring the files back. */
   | { ready: false; error: string; recoverable: boolean };
 

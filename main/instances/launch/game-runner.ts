@@ -282,8 +282,9 @@ export class GameRunner {
       if (await this.#newVersions.isDue(instance)) return incomplete;
       const version = await getInstanceManager().resolvePlayedVersion(instance.id);
       if (!version) return { installed: false, reason: 'Version not resolved' };
-      const { ready, error } = await this.#files.check(version);
-      return { installed: ready, ...(error && { reason: error }) };
+      const files = await this.#files.check(version);
+      if (files.ready) return { installed: true };
+      return { installed: false, reason: files.error, lacksFiles: files.recoverable };
     } catch (error) {
       log.warn(`Failed to look for the files of ${instance.id}:`, errorMessage(error));
       return { reason: 'Failed to check installation status' };

@@ -64,6 +64,7 @@ function reasonMessage({ reason, status = 0, detail }: InstallFailure): string |
   if (reason === 'folder_missing') return m.launch_error_folder_missing({ folder: detail });
   if (reason === 'dead_link') return m.install_fail_dead_link();
   if (reason === 'lost_version_files') return m.install_fail_lost_version_files({ files: detail });
+  if (reason === 'files_taken') return m.install_fail_files_taken();
   if (reason === 'rosetta_missing') return m.launch_error_rosetta();
   if (reason === 'manual_download') return m.install_fail_manual_download({ mods: detail });
   if (reason === 'gone') return m.install_fail_gone({ files: detail });
