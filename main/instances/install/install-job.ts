@@ -6,6 +6,7 @@ import { createLogger } from '../../base/log.ts';
 import { waitForDataDirReady } from '../../core/data-dir/startup.ts';
 import { getGames, getInstallations } from '../../core/registry.ts';
 import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
+import { missingFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { CANCELLED } from './install-queue.ts';
 import { sendComplete, sendError, sendProgress } from './job-events.ts';
@@ -35,7 +36,10 @@ export interface InstallRun {
 type Installed = Omit<
   Extract<InstallResult, { success: true }>,
   'success' | 'instanceId' | 'instanceDir'
->;
+> & {
+  /** The paths of all files that the installed version needs. */
+  files: string[];
+};
 
 /** Runs the steps of one kind of installation. It may throw any error. */
 export type InstallSteps = (run: InstallRun) => Promise<Installed>;
@@ -67,7 +71,7 @@ export async function runInstallJob(
   let hasEnded = false;
   let isChanged = false;
   try {
-    const installed = await steps({
+    const { files, ...installed } = await steps({
       instanceId,
       instanceDir,
       force,
@@ -85,9 +89,9 @@ export async function runInstallJob(
     if (!isChanged) throwIfCancelled(signal);
     hasEnded = true;
     persistInstallComplete(instanceId, true, installed.minecraftVersion);
-    await assertNotTaken(instanceId);
+    await assertNotTaken(instanceId, files);
     sendComplete(job);
-    for (const ms of LATER_LOOKS_MS) clock.after(ms, () => void lookAgain(job, label));
+    for (const ms of LATER_LOOKS_MS) clock.after(ms, () => void lookAgain(job, files, label));
     return { success: true, instanceId, instanceDir, ...installed };
   } catch (cause) {
     hasEnded = true;
@@ -100,15 +104,19 @@ export async function runInstallJob(
  * Fails if files are missing that were just installed: a virus scanner may have taken them away. The
  * instance must count as complete by now.
  */
-async function assertNotTaken(instanceId: string): Promise<void> {
+async function assertNotTaken(instanceId: string, files: string[]): Promise<void> {
   const { lacksFiles } = await getGames().isInstalled(instanceId);
   if (!lacksFiles) return;
+  // The game may lack files that were never there: on a Mac, the player's own Java can need those for
+  // another processor. Sizes don't count: a version's description may name wrong ones.
+  const missing = await missingFiles(files.map((path) => ({ path, size: 0 })));
+  if (missing.length === 0) return;
   const failure = { reason: 'files_taken', retryable: true, detail: '' } as const;
   throw new InstallError('Files have disappeared right after their installation', failure);
 }
 
 /** Tells the windows if anybody but the launcher has removed files since the last look. */
-async function lookAgain(job: InstallJob, label: string): Promise<void> {
+async function lookAgain(job: InstallJob, files: string[], label: string): Promise<void> {
   try {
     await waitForDataDirReady();
     // An installation may have put shared files aside.
@@ -117,7 +125,7 @@ async function lookAgain(job: InstallJob, label: string): Promise<void> {
     // This is still the answer of the last look, unless the launcher has changed files since then.
     if (!(await games.isInstalled(job.instanceId)).installed) return;
     games.invalidateVerificationCache();
-    await assertNotTaken(job.instanceId);
+    await assertNotTaken(job.instanceId, files);
   } catch (cause) {
     failJob(job, cause, { label, isCancelled: false });
   }

@@ -13,7 +13,7 @@ import { getContentPlatforms } from '../../content/platforms/content-platforms.t
 import { getGames, provideInstallations } from '../../core/registry.ts';
 import { installLoader } from '../loaders/loader-install.ts';
 import { installOptifine } from '../loaders/optifine-install.ts';
-import { runProcessorsFor } from '../loaders/processors.ts';
+import { neededAndMade, runProcessorsFor } from '../loaders/processors.ts';
 import { installModpack } from '../packs/modpack-install.ts';
 import {
   provideInstaller,
@@ -64,7 +64,7 @@ export class InstallationManager {
           const { minecraftVersion } = getInstanceManager().getInstance(run.instanceId)!;
           await runProcessorsFor(run, version, minecraftVersion);
         });
-        return { minecraftVersion: version.id };
+        return { files: await neededAndMade(version), minecraftVersion: version.id };
       },
     });
   }

@@ -231,6 +231,17 @@ describe('an installation', () => {
       expect(ends).toMatchObject([{ instanceId: id, ...blame }]);
     });
 
+    it('suspects nobody of having taken what was not installed', async () => {
+      const id = await create('Test');
+      await ended(id);
+      const version = { ...(await versionOf(id)), libraries: [] };
+      rmSync(library);
+      expect(await installer.installVanilla({ instanceId: id }, version)).toMatchObject({
+        success: true,
+      });
+      expect(await getGameRunner().isInstalled(id)).toMatchObject({ lacksFiles: true });
+    });
+
     it.each([3000, 10_000])('blames the antivirus once, after %i ms', async (ms) => {
       const id = await create('Test');
       await ended(id);

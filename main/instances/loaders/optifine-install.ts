@@ -8,6 +8,7 @@ import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
 import type { OptifineInstaller } from '../records/installer.ts';
 import { patchOptifine } from './optifine-patch.ts';
 import { prepareProgramJava } from './prepare-java.ts';
+import { neededAndMade } from './processors.ts';
 
 /** Installs the game with OptiFine, from the player's own copy of OptiFine's installer. */
 export async function installOptifine(run: InstallRun, installer: OptifineInstaller) {
@@ -23,6 +24,7 @@ export async function installOptifine(run: InstallRun, installer: OptifineInstal
   const java = await prepareProgramJava(run, version, purpose);
   await patchOptifine(run, installer, java);
   return {
+    files: await neededAndMade(version),
     minecraftVersion: info.mcVersion,
     loader: { name: 'optifine', version: info.edition },
   };

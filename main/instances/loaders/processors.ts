@@ -36,10 +36,15 @@ export async function areProcessorsDone({ jar, processors }: ResolvedVersion): P
 
 /** Waits while processors replace files that this version uses. Versions can share files. */
 export async function untilProcessorsEnd(version: ResolvedVersion): Promise<void> {
-  // Older marks don't name what was made, so this also waits for all files that the game needs.
+  await untilMade(await neededAndMade(version));
+}
+
+/** The paths of all files that a version needs, also of those that its processors have made. */
+export async function neededAndMade(version: ResolvedVersion): Promise<string[]> {
+  // Older marks don't name what was made, but most of it is among the files that the game needs.
   const needed = neededFiles(version).map((file) => file.path);
   const made = (await readMade(markFileOf(version.jar))) ?? [];
-  await untilMade([...needed, ...made]);
+  return [...needed, ...made];
 }
 
 /** Runs the programs that complete a loader. The version's other files must be there already. */

@@ -17,7 +17,7 @@ import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
-import { runProcessorsFor } from '../loaders/processors.ts';
+import { neededAndMade, runProcessorsFor } from '../loaders/processors.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { openCurseforgePack } from './curseforge-pack.ts';
 import { log, platformFailure, type Modpack } from './modpack.ts';
@@ -52,7 +52,8 @@ export async function installModpack(run: InstallRun, wanted: ModpackInstallRequ
     await tidyUp(workspace.remove());
     const { name, minecraftVersion, gameType, loaderVersion } = opened.pack;
     const loader = loaderVersion ? { name: gameType, version: loaderVersion } : undefined;
-    return { modpackName: name, minecraftVersion, loader };
+    const files = await neededAndMade(opened.version);
+    return { files, modpackName: name, minecraftVersion, loader };
   } catch (error) {
     await tidyUp(removeRemains(workspace, run));
     throw error;
