@@ -1,4 +1,5 @@
 import type { Attachment } from 'svelte/attachments';
+import { scrollContainerOf } from '../detail/element-behaviours.ts';
 
 const AT_ONCE = 4;
 
@@ -34,7 +35,10 @@ export function loadInTurn(address: string): Attachment<HTMLImageElement> {
       },
       // Also loads what comes next when the player scrolls on. The viewer ("dialog") needs its own
       // root: it begins inside the page that scrolls, then moves out of it.
-      { root: image.closest('.detail-scroll, [role="dialog"]'), rootMargin: '0px 0px 50%' },
+      {
+        root: image.closest('[role="dialog"]') ?? scrollContainerOf(image),
+        rootMargin: '0px 0px 50%',
+      },
     );
 
     observer.observe(image);
