@@ -44,7 +44,7 @@ export type AuthFailureReason =
   | 'no_game'
   /** The game is owned, but its player has chosen no name so far. */
   | 'no_name'
-  /** This build has no client id for Microsoft's sign-in, or one that Microsoft doesn't know. */
+  /** This build has no client id for Microsoft's sign-in, or one that isn't known or approved. */
   | 'not_configured'
   /** The player is signed in, but accounts.json could not be written. */
   | 'not_saved'

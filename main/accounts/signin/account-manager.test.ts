@@ -272,12 +272,17 @@ describe('refreshing tokens', () => {
   });
 
   it.each([
-    [400, 'unauthorized_client'],
-    [401, 'invalid_client'],
-  ])('is not needed to play once Microsoft answers %i, %s', async (status, error) => {
+    ['/oauth20_token.srf', 400, { error: 'unauthorized_client' }],
+    ['/oauth20_token.srf', 401, { error: 'invalid_client' }],
+    [
+      '/authentication/login_with_xbox',
+      403,
+      { error: 'FORBIDDEN', errorMessage: 'Invalid app registration, see https://aka.ms/…' },
+    ],
+  ])('is not needed to play once %s answers %i, %j', async (path, status, body) => {
     const token = accounts.getAccessToken(id);
     clock.advance(86_400_000);
-    services.trouble('/oauth20_token.srf', { status, body: { error } });
+    services.trouble(path, { status, body });
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);
     await expect(accounts.loginMicrosoft()).rejects.toMatchObject({ reason: 'not_configured' });

@@ -221,6 +221,12 @@ describe('a sign-in that a service refuses', () => {
       'rate_limited',
       'Minecraft auth failed: HTTP 429',
     ],
+    [
+      '/authentication/login_with_xbox',
+      { status: 403, body: { errorMessage: 'The account has been suspended' } },
+      'unknown',
+      'has been suspended',
+    ],
     ['/minecraft/profile', 'hang', 'network', 'Failed to get profile: '],
   ] as const)('tells what went wrong at %s', async (path, trouble, reason, message) => {
     services.trouble(path, trouble);

@@ -14,6 +14,8 @@ import {
 
 /** The identity platform's errors for an application that it doesn't know or no longer accepts. */
 const UNKNOWN_APPLICATION: unknown[] = ['invalid_client', 'unauthorized_client'];
+/** The game's services say this while they don't approve of the application. */
+const UNAPPROVED_APPLICATION = 'Invalid app registration';
 
 /** The types below hold the fields that are read from the services' answers. Times are seconds. */
 
@@ -164,8 +166,9 @@ function unusable(label: string, answer: ServiceAnswer): AuthError {
 }
 
 function reasonOf(answer: ServiceAnswer): AuthFailureReason {
-  const { status } = answer;
+  const { status, body } = answer;
   if (UNKNOWN_APPLICATION.includes(errorName(answer))) return 'not_configured';
+  if (body.includes(UNAPPROVED_APPLICATION)) return 'not_configured';
   if (status === 429) return 'rate_limited';
   // "Not found", "request timeout" and "gone" speak of the service, not of the player.
   return status >= 500 || [404, 408, 410].includes(status) ? 'service_unavailable' : 'unknown';
