@@ -239,6 +239,30 @@ describe('refreshing tokens', () => {
     expect(services.tokens('minecraft')).toContain(accounts.getAccessToken(id));
   });
 
+  it('goes on behind the game if it is late, unless the game refuses the old token', async () => {
+    accounts.loginOffline('Steve');
+    const token = accounts.getAccessToken(id);
+    clock.advance(3_600_000);
+    const answered = Promise.withResolvers<void>();
+    services.trouble('/oauth20_token.srf', { until: answered.promise }, 1);
+    const launches = [accounts.ensureValidToken(id), accounts.ensureValidToken(id)];
+    clock.advance(3000);
+    await Promise.all(launches);
+    expect(accounts.getAccessToken(id)).toBe(token);
+    answered.resolve();
+    await until(() => expect(start().getAccessToken(id)).toBe(services.tokens('minecraft')[1]));
+    expect(refreshCount()).toBe(1);
+
+    services.revoke('minecraft');
+    services.trouble('/oauth20_token.srf', { status: 503 }, 1);
+    await accounts.ensureValidToken(id);
+    clock.advance(3_600_000);
+    const launch = accounts.ensureValidToken(id);
+    expect(clock.waits).toEqual([]);
+    await launch;
+    expect(services.tokens('minecraft')).toEqual([accounts.getAccessToken(id)]);
+  });
+
   it('is not needed to play under a new name, which windows and later runs know too', async () => {
     const window = platform.windows.create({} as never);
     alex.name = 'Alexa';

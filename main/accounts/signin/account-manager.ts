@@ -5,7 +5,7 @@ import type {
   AuthFailureReason,
   MinecraftProfile,
 } from '../../../bridge/records/accounts.ts';
-import { systemClock, type Clock } from '../../base/clock.ts';
+import { systemClock, within, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { replaceableService } from '../../base/service.ts';
@@ -28,6 +28,9 @@ const log = createLogger('Accounts');
 /** A token counts as expired this long before it really expires. */
 const EXPIRY_MARGIN_MS = 60_000;
 const RECENT_REFRESH_MS = 300_000;
+/** A game can start with a token that lasts this much longer, if new ones are late. */
+const LONG_ENOUGH_TO_PLAY_MS = 6 * 3_600_000;
+const LATE_AFTER_MS = 3000;
 const OFFLINE_NAME_LENGTH = { least: 3, most: 16 };
 /** Failures of a refresh that say nothing against the old token: the player can still play. */
 const PASSING_TROUBLE: readonly AuthFailureReason[] = [
@@ -181,7 +184,10 @@ export class AccountManager {
     return this.#refreshOnce(() => this.#performRefresh(accountId, refreshToken), accountId);
   }
 
-  /** Before a launch: makes sure, as far as it can, that the account's token will be accepted. */
+  /**
+   * Before a launch: makes sure, as far as it can, that the account's token will be accepted. New
+   * tokens that are late arrive while the game runs.
+   */
   async ensureValidToken(accountId: string): Promise<void> {
     const account = this.#find(accountId);
     if (account?.type !== 'microsoft') return;
@@ -193,15 +199,13 @@ export class AccountManager {
       log.warn(
         `Mojang rejected the session token for ${username} before it expired, re-authenticating`,
       );
+      // If no new token comes now, the next launch must wait for one, too.
+      account.expiresAt = 0;
     }
-    try {
-      await this.refreshToken(accountId, { force: true });
-    } catch (error) {
-      const mayPass = error instanceof AuthError && PASSING_TROUBLE.includes(error.reason);
-      if (!mayPass || !accessToken) throw error;
-      // Even with the old token the game can be played alone, and often with others too.
-      log.warn(`No new token for ${username} (${error.reason}); going on with the one held`);
-    }
+    const { expiresAt = 0 } = account;
+    const canStart = accessToken && expiresAt - this.#clock.now() >= LONG_ENOUGH_TO_PLAY_MS;
+    const renewal = this.#renewTokens(account);
+    await (canStart ? within(LATE_AFTER_MS, renewal, this.#clock) : renewal);
   }
 
   getAccounts(): AccountSummary[] {
@@ -253,6 +257,19 @@ export class AccountManager {
       : [...this.#accounts, account];
     this.#change({ accounts, activeAccountId: account.id });
     return summaryOf(account);
+  }
+
+  /** Fails only if nobody can play with the token at hand. */
+  async #renewTokens({ id, accessToken, username }: Account): Promise<void> {
+    try {
+      await this.refreshToken(id, { force: true });
+    } catch (error) {
+      // Logged here, since a launch that has gone on no longer hears of it.
+      log.warn(`No new token for ${username}:`, errorMessage(error));
+      const mayPass = error instanceof AuthError && PASSING_TROUBLE.includes(error.reason);
+      // Even with the old token the game can be played alone, and often with others too.
+      if (!mayPass || !accessToken) throw error;
+    }
   }
 
   async #performRefresh(accountId: string, refreshToken: string): Promise<AccountSummary> {
