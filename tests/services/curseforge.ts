@@ -257,7 +257,7 @@ export class CurseforgeService extends StandIn {
           relationType: RELATIONS[kind as DependencyType],
         })),
       ),
-      isServerPack: null,
+      isServerPack: version.isServerPack ?? null,
       fileFingerprint: file.fingerprint,
     };
   }

@@ -346,7 +346,9 @@ describe('among projects for servers and players', () => {
     const mod = project('mod', ['forge', 'paper']);
     const [version] = mod.versions;
     mod.versions.push({ ...version!, number: '1-paper', loaders: ['paper', 'spigot'] });
-    const projects = [project('plugin', ['paper']), mod];
+    const modpack: ProjectPlan = { ...project('modpack', ['forge']), type: 'modpack' };
+    modpack.versions.unshift({ ...modpack.versions[0]!, number: '1-server', isServerPack: true });
+    const projects = [project('plugin', ['paper']), mod, modpack];
     services = await startContentPlatforms(new Catalogue(projects));
   });
   afterAll(() => stop(services));
@@ -357,6 +359,11 @@ describe('among projects for servers and players', () => {
     expect(hits.map(({ slug }) => slug)).toEqual(['mod']);
     const versions = await modrinth.getVersions(hits[0]!.id);
     expect(versions.map(({ versionNumber }) => versionNumber)).toEqual(['1']);
+  });
+
+  it('CurseForge gives no packs for servers', async () => {
+    const versions = await curseforge.getVersions(String(curseforgeId('modpack')));
+    expect(versions.map(({ name }) => name)).toEqual(['modpack v1']);
   });
 });
 

@@ -406,7 +406,7 @@ function filePath(projectId: string, fileId: string): string {
 
 function toOffered(files: CurseforgeFile[]): ProjectVersion[] {
   return readRecords(files, (file) =>
-    file.isAvailable === false ? undefined : mapCurseforgeFile(file),
+    file.isAvailable === false || file.isServerPack ? undefined : mapCurseforgeFile(file),
   );
 }
 

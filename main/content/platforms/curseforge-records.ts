@@ -85,6 +85,8 @@ export interface CurseforgeFile {
   dependencies: { modId: number; relationType: number }[];
   fileFingerprint?: number;
   isAvailable?: boolean;
+  /** The file sets up a modpack's server, and can't be played. */
+  isServerPack?: boolean | null;
 }
 
 export function curseforgeClassIdFor(type: ContentType): number {

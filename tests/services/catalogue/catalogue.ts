@@ -75,7 +75,9 @@ export class Shelf {
       .filter(({ only }) => !only || only === platform)
       .map((project) => ({
         ...project,
-        versions: project.versions.filter(({ isGone }) => !isGone || platform === 'curseforge'),
+        versions: project.versions.filter(
+          ({ isGone, isServerPack }) => !(isGone || isServerPack) || platform === 'curseforge',
+        ),
       }));
     this.releases = this.projects.flatMap((project) =>
       project.versions.map((version) => ({ project, version })),

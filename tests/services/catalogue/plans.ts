@@ -45,6 +45,8 @@ export interface VersionPlan {
   needs?: Partial<Record<DependencyType, string[]>>;
   /** Withdrawn by its authors: Modrinth no longer lists the version, CurseForge still does. */
   isGone?: boolean;
+  /** Only CurseForge has such files. */
+  isServerPack?: boolean;
   /** Only modpacks have this. */
   pack?: PackPlan;
 }
