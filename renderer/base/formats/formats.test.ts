@@ -72,6 +72,8 @@ test.each([
   ['İstanbul', 'istanbul'],
   ['Cafe\u0301', 'CAFÉ'],
   ['Żubr', 'zubr'],
+  ['Łódź', 'lodz'],
+  ['GROẞE SMØRREBRØD', 'grosse smorrebrod'],
 ])('%s is found by "%s"', (text, query) => {
   expect(searchable(text)).toBe(searchable(query));
 });

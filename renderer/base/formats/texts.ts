@@ -20,12 +20,24 @@ export function namesForNotice(names: readonly string[]): string {
   return hidden > 0 ? `${shown}, +${hidden}` : shown;
 }
 
+/** Letters that Unicode doesn't split into a plain letter and an accent. */
+const PLAIN_LETTERS: Readonly<Record<string, string>> = {
+  ł: 'l',
+  ø: 'o',
+  đ: 'd',
+  ı: 'i',
+  ß: 'ss',
+  æ: 'ae',
+  œ: 'oe',
+};
+
 /** For searches: in lower case and without accents, so that "elan" finds "Élan". */
 export function searchable(text: string): string {
   return text
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
-    .toLowerCase();
+    .toLowerCase()
+    .replace(/[łøđıßæœ]/g, (letter) => PLAIN_LETTERS[letter]!);
 }
 
 /** Orders names as the language of the system does. */
