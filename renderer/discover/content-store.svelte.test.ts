@@ -152,7 +152,7 @@ test('the content on screen is that of the instance which was asked for last', a
   fakeApi.answer({ content: { manifest: { get: manifests.ask } } });
   void store.loadManifest('a');
   void store.loadManifest('b');
-  await manifests.answer('b', manifest(sampleContentItem({ name: 'of b' })));
+  await manifests.answer('b', manifest(sampleContentItem({ name: '§8§lof b' })));
   await manifests.answer('a', manifest(sampleContentItem({ name: 'of a' })));
   expect(store.installedContent.map(({ name }) => name)).toEqual(['of b']);
   expect([...store.installedProjectIds]).toEqual(['lanterns']);

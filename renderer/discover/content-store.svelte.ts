@@ -18,6 +18,7 @@ import type {
 } from '../../bridge/records/content.ts';
 import type { SuccessResult } from '../../bridge/records/success-result.ts';
 import { api } from '../base/api.ts';
+import { stripFormattingCodes } from '../base/formats/formatting-codes.ts';
 import { downloadsStore } from '../library/downloads/downloads-store.svelte.ts';
 import { tellUnmetNeeds } from '../library/downloads/unmet-needs.ts';
 import { isActiveState } from '../library/games/game-states.ts';
@@ -330,7 +331,7 @@ export class ContentStore {
     try {
       const { content, modpackLink } = known ?? (await api.content.manifest.get(instanceId));
       if (!isCurrent()) return;
-      this.#installedContent = content;
+      this.#installedContent = content.map(withPlainName);
       this.#modpackLink = modpackLink ?? null;
       await this.#updates.hydrateCachedUpdates(instanceId);
       if (!isCurrent()) return;
@@ -408,6 +409,11 @@ export class ContentStore {
 }
 
 export const contentStore = new ContentStore(contentUpdatesStore);
+
+/** Packs often have the game's codes for colours in their names. A damaged record has no name. */
+function withPlainName(item: ContentItem): ContentItem {
+  return { ...item, name: stripFormattingCodes(item.name ?? '') || item.filename };
+}
 
 async function bulk(request: () => Promise<BulkContentResult>): Promise<BulkContentResult> {
   try {
