@@ -1,7 +1,9 @@
 import { readdirSync, readFileSync, statSync } from 'node:fs';
 import path from 'node:path';
+import sharp from 'sharp';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { startServices, type Services } from '../services/all.ts';
+import { drawSkin } from '../services/outfits.ts';
 import { Program } from './program.ts';
 import { SignInBrowser } from './sign-in-browser.ts';
 
@@ -50,10 +52,17 @@ test.skipIf(process.platform !== 'linux')('a player signs in through the browser
 });
 
 test.skipIf(process.platform !== 'linux')('a player finds out what a new friend does', async () => {
-  const { friends, players } = services.microsoft;
+  const { friends, players, wardrobe } = services.microsoft;
   const [steve, alex] = ['Steve', 'Alex'].map((name) => players.find((each) => each.name === name));
   friends.of(steve!).asked.add(alex!);
   friends.of(steve!).presence = { status: 'PLAYING_REALMS' };
+  const oldSkin = sharp(await drawSkin('#b3402a')).extract({
+    left: 0,
+    top: 0,
+    width: 64,
+    height: 32,
+  });
+  wardrobe.dress(steve!, await oldSkin.flatten().png().toBuffer());
   await program.api((api) => api.settings.set({ analyticsConsentChosen: true }));
   await program.api((api) => api.auth.loginMicrosoft());
   const page = await program.window();
@@ -63,6 +72,10 @@ test.skipIf(process.platform !== 'linux')('a player finds out what a new friend 
   await page.locator('::-p-aria([name="Friends"][role="button"])').click();
   await page.locator('::-p-aria([name="Accept: Steve"])').click();
   await page.locator('::-p-text(Playing on Realms)').wait();
+  // Its hat is black, and the game doesn't show it.
+  const head = await page.waitForSelector('img[alt="Steve"]');
+  const { dominant } = await sharp(await head!.screenshot()).stats();
+  expect(dominant.r).toBeGreaterThan(150);
   await page.keyboard.press('Escape');
   await page.waitForFunction(`!document.querySelector('[role="dialog"]')`);
 });

@@ -16,20 +16,15 @@ export function bytesOfPngDataUrl(address: string): Uint8Array {
 
 /** Whether the arms are three pixels wide, not four: then two columns of the picture are empty. */
 async function detectSlimSkin(skin: Picture): Promise<boolean> {
-  let image: ImageBitmap;
   try {
-    image = await decode(skin);
+    return await read(skin, (image) => {
+      const isSkin = image.width === 64 && image.height >= 64;
+      return isSkin && opacities(image, 54, 20, 2, 12).every((opacity) => opacity === 0);
+    });
   } catch {
     // The picture can't be read. Showing it will fail, too, but saving it may succeed.
     return false;
   }
-  const isSkin = image.width === 64 && image.height >= 64;
-  const pen = isSkin ? canvas(64, 64).getContext('2d') : null;
-  pen?.drawImage(image, 0, 0);
-  image.close();
-  if (!pen) return false;
-  const { data } = pen.getImageData(54, 20, 2, 12);
-  return data.every((channel, index) => index % 4 !== 3 || channel === 0);
 }
 
 export async function variantOf(skin: Picture): Promise<SkinVariant> {
@@ -39,8 +34,14 @@ export async function variantOf(skin: Picture): Promise<SkinVariant> {
 /** The data URL of the face with its hat. Fails for a picture that can't be read. */
 export function renderSkinHead(skin: Picture, size = 64): Promise<string> {
   return drawSharp(skin, size, size, (pen, image) => {
-    for (const x of [8, 40]) pen.drawImage(image, x, 8, 8, 8, 0, 0, size, size);
+    const layers = hasHat(image) ? [8, 40] : [8];
+    for (const x of layers) pen.drawImage(image, x, 8, 8, 8, 0, 0, size, size);
   });
+}
+
+/** Many old skins have no transparency: the game then shows no hat, as it would hide the face. */
+function hasHat(image: ImageBitmap): boolean {
+  return image.height > 32 || opacities(image, 32, 0, 32, 32).some((opacity) => opacity < 128);
 }
 
 /** The data URL of a cape's outside. Fails for a picture that can't be read. */
@@ -61,20 +62,31 @@ export function skinPreviewKey(
   return `${textureId}:${variant}:${capeId ?? 'no-cape'}`;
 }
 
-async function drawSharp(
+function drawSharp(
   picture: Picture,
   width: number,
   height: number,
   draw: (pen: CanvasRenderingContext2D, image: ImageBitmap) => void,
 ): Promise<string> {
-  const image = await decode(picture);
-  try {
-    const target = canvas(width, height);
-    const pen = target.getContext('2d');
-    if (!pen) throw new Error('2D canvas context unavailable');
+  return read(picture, (image) => {
+    const pen = penFor(width, height);
     pen.imageSmoothingEnabled = false;
     draw(pen, image);
-    return target.toDataURL('image/png');
+    return pen.canvas.toDataURL('image/png');
+  });
+}
+
+/** Returns a number from 0 to 255 for each pixel of a part of the picture. */
+function opacities(image: ImageBitmap, x: number, y: number, width: number, height: number) {
+  const pen = penFor(width, height);
+  pen.drawImage(image, -x, -y);
+  return pen.getImageData(0, 0, width, height).data.filter((_, index) => index % 4 === 3);
+}
+
+async function read<T>(picture: Picture, use: (image: ImageBitmap) => T): Promise<T> {
+  const image = await decode(picture);
+  try {
+    return use(image);
   } finally {
     image.close();
   }
@@ -88,6 +100,9 @@ function decode(picture: Picture): Promise<ImageBitmap> {
   return createImageBitmap(blob);
 }
 
-function canvas(width: number, height: number): HTMLCanvasElement {
-  return Object.assign(document.createElement('canvas'), { width, height });
+function penFor(width: number, height: number): CanvasRenderingContext2D {
+  const canvas = Object.assign(document.createElement('canvas'), { width, height });
+  const pen = canvas.getContext('2d');
+  if (!pen) throw new Error('2D canvas context unavailable');
+  return pen;
 }
