@@ -108,6 +108,8 @@ export class RecordingWindow implements PlatformWindow {
   }
 
   setBounds(bounds: Bounds): void {
+    // Browsers place no such window.
+    if (this.isMinimized || this.isMaximized) return;
     const old = this.#bounds;
     this.#bounds = { ...bounds };
     if (old.x !== bounds.x || old.y !== bounds.y) this.#events.emit('moved');

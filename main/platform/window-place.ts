@@ -142,6 +142,7 @@ export class WindowPlace {
     });
     // If the program has placed the window since, this answer is out of date.
     if (page !== this.#page || placings !== this.#placings) return;
+    const wasMinimized = this.#isMinimized;
     this.#isMinimized = bounds.windowState === 'minimized';
     // A minimised or full-screen window later goes back to its old bounds, so those are kept.
     if (this.#isMinimized || bounds.windowState === 'fullscreen') return;
@@ -158,6 +159,8 @@ export class WindowPlace {
       return;
     }
     this.#accept(bounds);
+    // The window may have come back to the very same bounds.
+    if (wasMinimized) this.#options.onChange('resized');
     this.#keepMinimumSize();
   }
 

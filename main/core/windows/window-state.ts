@@ -1,5 +1,6 @@
 import { mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { isDeepStrictEqual } from 'node:util';
 import { createLogger } from '../../base/log.ts';
 import type { Bounds, Display, PlatformWindow, Screens } from '../../platform/platform.ts';
 import { spanOf } from '../../platform/screens.ts';
@@ -60,9 +61,11 @@ export class WindowStateKeeper {
     window.on('resized', saveSoon);
     window.on('moved', saveSoon);
     window.on('closeRequested', () => this.#save(window));
-    // A hidden window isn't moved before it is shown: a missing screen may be back by then.
-    window.on('shown', () => this.#bringBack(window));
-    const stopWatching = this.#screens.onChange(() => this.#bringBack(window));
+    const bringBack = (): void => this.#bringBack(window);
+    // A hidden, minimised or maximised window can't be placed, so its place is checked when it comes
+    // back. A missing screen may be there again by then.
+    for (const event of ['shown', 'focused', 'resized'] as const) window.on(event, bringBack);
+    const stopWatching = this.#screens.onChange(bringBack);
     window.on('closed', () => {
       clearTimeout(timer);
       stopWatching();
@@ -101,11 +104,12 @@ export class WindowStateKeeper {
   }
 
   #bringBack(window: PlatformWindow): void {
-    if (window.isDestroyed || !window.isVisible || window.isMaximized) return;
+    if (window.isDestroyed || !window.isVisible) return;
+    if (window.isMinimized || window.isMaximized) return;
     const displays = this.#screens.list();
     // If the screens haven't changed, the window stays where the player put it, even past an edge:
     // on Windows, a window that fills half a screen reaches a little past the screen's edge.
-    if (displays === this.#displays) return;
+    if (isDeepStrictEqual(displays, this.#displays)) return;
     this.#displays = displays;
     const bounds = window.getBounds();
     if (isFindable(bounds, displays) && isFitting(bounds, displays)) return;

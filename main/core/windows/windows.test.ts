@@ -183,18 +183,24 @@ describe('the main window', () => {
     window.setBounds(place);
     window.hide();
     platform.screen.change([display(small)]);
-    platform.screen.change(both);
+    platform.screen.change([...both]);
     window.show();
     expect(window.getBounds()).toEqual(place);
     platform.screen.change([display(small)]);
     expect(window.getBounds()).toEqual(small);
 
-    platform.screen.change(both);
-    window.setBounds(place);
-    window.hide();
-    platform.screen.change([display(small)]);
-    window.show();
-    expect(window.getBounds()).toEqual(small);
+    for (const [leave, comeBack] of [
+      ['hide', 'show'],
+      ['minimize', 'restore'],
+      ['maximize', 'restore'],
+    ] as const) {
+      platform.screen.change(both);
+      window.setBounds(place);
+      window[leave]();
+      platform.screen.change([display(small)]);
+      window[comeBack]();
+      expect(window.getBounds()).toEqual(small);
+    }
 
     platform.screen.change([display(screen)]);
     window.setBounds({ x: 5, y: 6, width: 1300, height: 900 });
