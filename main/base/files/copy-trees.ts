@@ -20,6 +20,11 @@ export interface CopyTreesOptions {
    * false, links are copied as links where the drive allows it, and files keep their permissions.
    */
   followLinks?: boolean;
+  /**
+   * Fails at a file whose name isn't valid text, as old archives on Linux have them. Node.js lists such
+   * a file but can't open it, so it is otherwise left out.
+   */
+  needsAll?: boolean;
   /** Ends the copy after the file that is being written. What was copied stays. */
   signal?: AbortSignal;
   /** Called when a tree's turn has come. */
@@ -41,6 +46,7 @@ export interface CopyWork {
   isMeasuring: boolean;
   leaveOut: RegExp | undefined;
   followLinks: boolean;
+  needsAll: boolean;
   /** Its one number becomes 1 when the thread is to end. */
   isCancelled: Int32Array;
 }
@@ -67,14 +73,14 @@ export async function copyTrees(
 /** Adds up what `copyTrees` would copy with the same options. */
 export function measureTrees(
   trees: readonly CopiedTree[],
-  options: Pick<CopyTreesOptions, 'leaveOut' | 'followLinks' | 'signal'> = {},
+  options: Pick<CopyTreesOptions, 'leaveOut' | 'followLinks' | 'needsAll' | 'signal'> = {},
 ): Promise<TreesSize> {
   return runThread({ trees, isMeasuring: true }, options);
 }
 
 async function runThread(
   { trees, isMeasuring }: Pick<CopyWork, 'trees' | 'isMeasuring'>,
-  { leaveOut, followLinks = false, signal, onTree, onCount }: CopyTreesOptions,
+  { leaveOut, followLinks = false, needsAll = false, signal, onTree, onCount }: CopyTreesOptions,
 ): Promise<TreesSize> {
   signal?.throwIfAborted();
   let size: TreesSize = { files: 0, bytes: 0 };
@@ -85,7 +91,7 @@ async function runThread(
   let failure: CopyMessage['failure'];
   try {
     await new Promise<void>((resolve, reject) => {
-      const work: CopyWork = { trees, isMeasuring, leaveOut, followLinks, isCancelled };
+      const work: CopyWork = { trees, isMeasuring, leaveOut, followLinks, needsAll, isCancelled };
       const worker = startThread('copy-worker', work);
       worker.on('message', (message: CopyMessage) => {
         if (message.index !== undefined) onTree?.(trees[message.index]!);

@@ -27,7 +27,7 @@ const MAYBE = { throwIfNoEntry: false } as const;
 
 type Kind = 'file' | 'folder' | 'link' | undefined;
 
-const { trees, isMeasuring, leaveOut, followLinks, isCancelled } = workerData as CopyWork;
+const { trees, isMeasuring, leaveOut, followLinks, needsAll, isCancelled } = workerData as CopyWork;
 
 /**
  * Real paths of the folder that receives the copy, and of the folders that the current file is in.
@@ -56,12 +56,20 @@ function tell(message: CopyMessage): void {
 
 function copy(source: string, destination: string, kind: Kind, name: string): void {
   if (Atomics.load(isCancelled, 0)) throw new Error('Cancelled');
+  if (needsAll && hasDamagedName(source, name)) {
+    throw new Error(`Rename this first, since its name is damaged: ${source}`);
+  }
   if (kind === 'folder') copyFolder(source, destination);
   else if (kind === 'link' && followLinks) copyTarget(source, destination);
   else if (kind === 'link') makeLink(readlinkSync(source), source, destination);
   else if (kind !== 'file' || leaveOut?.test(name)) return;
   else if (isMeasuring) measureFile(source);
   else copyFile(source, destination);
+}
+
+/** Node.js puts "\ufffd" where a name isn't valid text, and finds nothing under the name that results. */
+function hasDamagedName(place: string, name: string): boolean {
+  return name.includes('\ufffd') && !lstatSync(place, MAYBE);
 }
 
 function copyFolder(source: string, destination: string): void {

@@ -176,6 +176,26 @@ test.runIf(hasOtherVolume)('copies anew what a power cut has left half copied', 
   expect([list(target), read(target, 'instances.json')]).toEqual([['instances.json'], 'list']);
 });
 
+test.runIf(hasOtherVolume)(
+  'leaves out no file whose name isn’t UTF-8, but fails and names it',
+  async () => {
+    const target = path.join(otherVolume, 'new');
+    mkdirSync(target);
+    writeFileSync(Buffer.from(path.join(old, 'instances/a/M\u00fasica'), 'latin1'), 'mine');
+    // A name that was spoiled long ago is UTF-8 all the same.
+    fill(old, { 'instances/a/Caf\ufffd': 'mine' });
+    const moving = moveDataDirEntries({
+      source: old,
+      target,
+      isMoved: () => true,
+      onProgress: () => {},
+      noteArrival: async () => {},
+    });
+    await expect(moving).rejects.toThrow('instances/a/M\ufffdsica');
+    expect(list(target)).toEqual([]);
+  },
+);
+
 test('a record counts as written, even if its backup can’t be renewed', () => {
   fill(`${bootFile}.bak`, { 'in-the-way': '' });
   writeBootConfig(bootFile, { prevDataDir: old, hasArrived: true });

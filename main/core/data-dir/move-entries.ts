@@ -80,7 +80,8 @@ async function copyAll(names: string[], move: DataMove, arrivals: string): Promi
     source: path.join(source, name),
     destination: path.join(arrivals, name),
   }));
-  const total = await measureTrees(trees);
+  // What isn't copied would be lost when the source is cleared.
+  const total = await measureTrees(trees, { needsAll: true });
   await ensureFreeSpace(target, total.bytes);
   await copyTrees(trees, {
     // The count can exceed the total: on a drive without links, linked folders are copied too.
