@@ -1,7 +1,17 @@
-import { chmod, mkdir, mkdtemp, readFile, readdir, rm, writeFile } from 'node:fs/promises';
+import fsPromises, {
+  chmod,
+  mkdir,
+  mkdtemp,
+  readFile,
+  readdir,
+  rm,
+  writeFile,
+} from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { platformInfo } from '../platform-info.ts';
 import { isSameFilesystem, renameReplacing } from './move.ts';
 
 let folder: string;
@@ -47,8 +57,20 @@ test.skipIf(process.platform === 'win32' || process.getuid?.() === 0)(
   },
 );
 
-test('folders of one volume are recognised and no probe stays', async () => {
+test('folders of one volume are recognised and no probe stays, though a scanner looks at it', async () => {
   const [a, b] = [await makeFolder('a', '1'), await makeFolder('b', '2')];
+  const held = Object.assign(new Error('In use'), { code: 'EPERM' });
+  const { platform } = platformInfo;
+  Object.assign(platformInfo, { platform: 'win32' });
+  const spies = (['rename', 'rm'] as const).map((name) =>
+    vi.spyOn(fsPromises, name).mockRejectedValueOnce(held),
+  );
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    Object.assign(platformInfo, { platform });
+    for (const spy of spies) spy.mockRestore();
+    syncBuiltinESMExports();
+  });
   expect(await isSameFilesystem(a, b)).toBe(true);
   expect([await readdir(a), await readdir(b)]).toEqual([['1'], ['2']]);
 });

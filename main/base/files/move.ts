@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto';
-import { rename, rm, writeFile } from 'node:fs/promises';
+import { rename, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
@@ -30,14 +30,14 @@ export async function isSameFilesystem(folderA: string, folderB: string): Promis
   const to = path.join(folderB, name);
   try {
     await writeFile(from, '');
-    await rename(from, to);
+    await renameFile(from, to);
     return true;
   } catch (error) {
     if (errorCode(error) === 'EXDEV') return false;
     throw error;
   } finally {
     // An empty probe that stays behind harms nobody.
-    await Promise.allSettled([rm(from, { force: true }), rm(to, { force: true })]);
+    await Promise.allSettled([removeAll(from), removeAll(to)]);
   }
 }
 
