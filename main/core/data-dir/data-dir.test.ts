@@ -548,6 +548,7 @@ describe('a change of the folder', () => {
     [`games${path.delimiter}more`, false],
     ['wow!/games', false],
     ['games!', false],
+    ['🎮 games', false],
   ])('to "%s" leaves the game’s files where Java finds them: %s', async (name, isReadable) => {
     expect(await isReadableName(path.join(home, name))).toBe(isReadable);
   });

@@ -7,7 +7,8 @@ export async function isReadableName(folder: string): Promise<boolean> {
   // Java cuts a class path at each delimiter, and takes what follows "!/" for a file in an archive.
   const isCut = folder.includes(path.delimiter);
   if (isCut || folder.split(path.sep).some((name) => name.endsWith('!'))) return false;
-  if (!platformInfo.isWindows) return true;
+  // On Linux and macOS, Java misreads an emoji, and any other character above U+FFFF.
+  if (!platformInfo.isWindows) return !/[\u{10000}-\u{10ffff}]/u.test(folder);
   // On Windows, Java knows only the letters of an old code page.
   const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
   return codePage?.hasReadableName(folder) ?? true;
