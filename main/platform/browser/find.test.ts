@@ -58,7 +58,9 @@ test('knows where browsers lie on Windows and macOS', () => {
 
 test.each([
   ['ID=ubuntu\nID_LIKE=debian', 'snap install'],
-  ['ID=linuxmint\nID_LIKE="ubuntu debian"', 'snap install'],
+  ['ID=linuxmint\nID_LIKE="ubuntu debian"', 'apt-get'],
+  ['ID=pop\nID_LIKE="ubuntu debian"', 'apt-get'],
+  ['ID=zorin\nID_LIKE="ubuntu debian"', 'snap install'],
   ['NAME="Debian"\nID=debian', 'apt-get'],
   ['ID=nobara\nID_LIKE="rhel centos fedora"', 'dnf'],
   ['ID="opensuse-tumbleweed"\nID_LIKE="opensuse suse"', 'zypper'],

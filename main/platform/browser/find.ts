@@ -30,6 +30,9 @@ const WINDOWS_PROGRAMS = [
 /** The command that installs a browser, for each family of Linux systems. */
 const ADVICE: Record<string, string> = {
   ubuntu: 'sudo snap install chromium',
+  // These two are like Ubuntu, but come without Snap.
+  linuxmint: 'sudo apt-get install chromium',
+  pop: 'sudo apt-get install chromium',
   debian: 'sudo apt-get install chromium',
   fedora: 'sudo dnf install chromium',
   rhel: 'sudo dnf install chromium',
