@@ -334,14 +334,19 @@ describe('a job', () => {
     expect(performance.now() - start).toBeGreaterThan(1200);
   });
 
-  test.skipIf(process.platform !== 'linux')('ends at once when the disk is full', async () => {
-    mkdirSync(path.dirname(target()));
-    symlinkSync('/dev/full', `${target()}.tmp`);
-    const others = Array.from({ length: 200 }, () => file());
-    const running = run([file(), ...others]);
-    await expect(running).rejects.toMatchObject({ code: 'ENOSPC' });
-    expect(service.requests).toHaveLength(1);
-  });
+  test.skipIf(process.platform !== 'linux')(
+    'ends at once when the disk is full, and deletes its unfinished files',
+    async () => {
+      leave('next.tmp', CONTENT.slice(0, 5));
+      symlinkSync('/dev/full', `${target()}.tmp`);
+      const others = Array.from({ length: 200 }, () => file());
+      const next = new DownloadTask(service.url, path.join(folder, 'sub/next'), 9, 'content', SHA1);
+      const running = run([file(), ...others, next]);
+      await expect(running).rejects.toMatchObject({ code: 'ENOSPC' });
+      expect(service.requests).toHaveLength(1);
+      expect(left()).toEqual([]);
+    },
+  );
 
   test('tells how far it is, and never goes beyond the end', async () => {
     service.trouble('/file', { cutAfterBytes: 5 }, 2);

@@ -5,6 +5,8 @@ import { formatBytes } from '../../../bridge/format-bytes.ts';
 import type { FailedFile, FailureReasonCount } from '../../../bridge/records/downloads.ts';
 import { endedOrAborted } from '../../base/abort.ts';
 import { errorCode } from '../../base/errors.ts';
+import { TEMP_SUFFIX } from '../../base/files/atomic.ts';
+import { removeIfPossible } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import type { ByteCallback } from '../../base/network/fetch-file.ts';
 import {
@@ -85,7 +87,10 @@ export class DownloadJob {
     this.#cancelling.abort();
   }
 
-  /** Fails when the disk is full. A file that can't be downloaded is only listed in the result. */
+  /**
+   * Fails when the disk is full, and then deletes the job's unfinished files. A file that can't be
+   * downloaded is only listed in the result.
+   */
   async downloadAll({
     onProgress,
     abortSignal,
@@ -109,7 +114,11 @@ export class DownloadJob {
         return this.#result();
       }
       await this.#downloadMissing(missing);
-      if (this.#diskFailure) throw this.#diskFailure;
+      if (this.#diskFailure) {
+        // While the disk is full, neither the library nor the world of a running game can be saved.
+        for (const task of missing) await removeIfPossible(task.path + TEMP_SUFFIX);
+        throw this.#diskFailure;
+      }
       return { ...this.#result(), cancelled: this.#isCancelled };
     } finally {
       abortSignal?.removeEventListener('abort', cancel);
