@@ -16,7 +16,7 @@ export function sha1File(file: string): Promise<string> {
 /** Whether both files are there and equal. */
 export async function haveSameBytes(a: string, b: string): Promise<boolean> {
   const [first, second] = await Promise.all([statusOf(a), statusOf(b)]);
-  if (!first || first.size !== second?.size) return false;
+  if (!first?.isFile() || !second?.isFile() || first.size !== second.size) return false;
   return (await sha1File(a)) === (await sha1File(b));
 }
 

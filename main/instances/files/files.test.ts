@@ -152,6 +152,20 @@ describe('files', () => {
     expect(readdirSync(inside('in/.minecraft (1)'))).toEqual(['a', 'empty']);
   });
 
+  test('that are mods are passed over if they are there already, and numbered if they differ', async () => {
+    const sources = ['a.jar', 'more'].map((name) => path.join(root, 'from', name));
+    write(sources[0]!);
+    write(path.join(sources[1]!, 'b.jar'));
+    const expected = { imported: 2, errors: [] };
+    expect(await api.importFiles('one', 'mods', sources)).toEqual(expected);
+    const again = { ...expected, renamed: ['more (1)'] };
+    expect(await api.importFiles('one', 'mods', sources)).toEqual(again);
+    write(sources[0]!, 'y');
+    expect(await api.importFiles('one', 'mods', sources.slice(0, 1))).toMatchObject({
+      renamed: ['a (1).jar'],
+    });
+  });
+
   test('that come from elsewhere keep their dates, but not a write protection', async () => {
     const source = path.join(root, 'a.jar');
     write(source);

@@ -6,10 +6,12 @@ import { errorMessage } from '../../base/errors.ts';
 import { makeWritable, setDate } from '../../base/files/copied-file.ts';
 import { copyTrees } from '../../base/files/copy-trees.ts';
 import { findFreeName } from '../../base/files/free-name.ts';
+import { haveSameBytes } from '../../base/files/hash.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
 import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { createLogger } from '../../base/log.ts';
 import { isFolderMissing } from '../../gamefiles/missing-folder.ts';
+import { modsDir } from '../records/instance-folders.ts';
 import { FOLDER_MISSING } from './browse-files.ts';
 import { resolveInInstance } from './instance-path.ts';
 
@@ -29,6 +31,7 @@ export async function importIntoInstance(
   );
   const errors: string[] = [];
   const renamed: string[] = [];
+  const isForMods = isInsidePath(folder, modsDir(instance));
   for (const source of sources) {
     const problem = problemOf(source, folder, instance);
     if (problem) {
@@ -36,6 +39,9 @@ export async function importIntoInstance(
       continue;
     }
     try {
+      // The game doesn't start with the same mod twice.
+      const present = path.join(folder, path.basename(source));
+      if (isForMods && (await haveSameBytes(source, present))) continue;
       const name = await copyInto(folder, source);
       if (name !== path.basename(source)) renamed.push(name);
     } catch (error) {
