@@ -76,7 +76,7 @@ test('adds OptiFine to either form of arguments', () => {
 });
 
 test.each([
-  ['2.3', [], 'optifine:launchwrapper-of:2.3'],
+  ['2.3', [], 'optifine:launchwrapper-of:2.3-1.12.2_HD_U_G5'],
   [undefined, [], 'net.minecraft:launchwrapper:1.12'],
   [undefined, [{ name: 'net.minecraft:launchwrapper:1.5' }], undefined],
 ])('with wrapper %s, OptiFine adds to %j: %s', (launchwrapperVersion, libraries, name) => {

@@ -11,7 +11,10 @@ const log = createLogger('Version/OptiFine');
 /** What an OptiFine installer says of itself. Its texts are safe as parts of file names. */
 export interface OptifineInstallerInfo {
   mcVersion: string;
-  /** Such as "HD_U_I6"; may be empty. */
+  /**
+   * Such as "HD_U_I6"; may be empty. If the launcher keeps another installer of the same edition, it
+   * adds a number: "HD_U_I6-2".
+   */
   edition: string;
   /** Game version and edition in one, such as "OptiFine_1.20.1_HD_U_I6". */
   optifineVersion: string;
@@ -78,10 +81,16 @@ export function optifineLibraryName({ mcVersion, edition }: OptifineInstallerInf
   return `optifine:OptiFine:${mcVersion}_${edition}`;
 }
 
+/** Each edition has a launch wrapper of its own: one from a fake must not run in any other. */
 export function optifineLaunchwrapperLibraryName({
   launchwrapperVersion,
+  mcVersion,
+  edition,
 }: OptifineInstallerInfo): string | undefined {
-  return launchwrapperVersion && `optifine:launchwrapper-of:${launchwrapperVersion}`;
+  return (
+    launchwrapperVersion &&
+    `optifine:launchwrapper-of:${launchwrapperVersion}-${mcVersion}_${edition}`
+  );
 }
 
 /** Where the player's installer is kept, for repairs. */

@@ -12,15 +12,18 @@ interface InstallMark {
   ranAt: string;
   /** Libraries that the step made, as paths in the libraries folder. Absent in older marks. */
   made?: string[];
+  /** The SHA-1 digest of the installer that did the step. Only OptiFine's marks have it. */
+  installer?: string;
 }
 
 /** Files that are being made again, each with a promise that resolves when their step has ended. */
 const underWay = new Map<string, Promise<void>>();
 
-/** Whether the step was done, and all that it made is still there. */
-export async function isStepDone(markFile: string): Promise<boolean> {
-  const made = await readMade(markFile);
-  if (!made) return false;
+/** Whether the step was done, by this installer if one is given, and all that it made is still there. */
+export async function isStepDone(markFile: string, installer?: string): Promise<boolean> {
+  const mark = await readMark(markFile);
+  if (!mark || mark.installer !== installer) return false;
+  const { made } = mark;
   // Restores the old files if the launcher was closed in the middle of redoing the step.
   await bringBack(made.filter((file) => !underWay.has(file)));
   return made.every((file) => existsSync(file) || isComingBack(file));
@@ -38,9 +41,13 @@ export async function untilMade(files: readonly string[]): Promise<void> {
 
 /** Returns the files that a step has made; undefined if it was never done or the mark is broken. */
 export async function readMade(markFile: string): Promise<string[] | undefined> {
+  return (await readMark(markFile))?.made;
+}
+
+async function readMark(markFile: string) {
   try {
-    const { made = [] } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
-    return made.map((file) => safeJoinInside(LIBRARIES_DIR, file));
+    const { made = [], installer } = JSON.parse(await readFile(markFile, 'utf8')) as InstallMark;
+    return { made: made.map((file) => safeJoinInside(LIBRARIES_DIR, file)), installer };
   } catch {
     return undefined;
   }

@@ -138,15 +138,20 @@ describe.skipIf(platformInfo.isWindows)('the patch of OptiFine', () => {
     expect(existsSync(`${library}.tmp`)).toBe(false);
   });
 
-  test('is done once, and again when its library is gone', async () => {
-    expect(await patch(COPY, { force: false })).toEqual([
-      'Patching OptiFine...',
-      'OptiFine installed',
-    ]);
-    expect(await patch('exit 1', { force: false })).toEqual(['OptiFine already installed']);
-    rmSync(library);
-    await patch(COPY, { force: false });
-    expect(existsSync(library)).toBe(true);
+  test('is done once, and again when what it made may be gone or another’s', async () => {
+    const saysOf = (script: string) => patch(script, { force: false });
+    expect(await saysOf(COPY)).toEqual(['Patching OptiFine...', 'OptiFine installed']);
+    const olderMark = path.join(VERSIONS_DIR, '1.20.1-optifine-HD_U_I6', '.optifine-done');
+    const fake = await optifineInstaller({ isFake: true });
+    for (const change of [
+      () => rmSync(library),
+      () => writeFileSync(installerJarPath, fake),
+      () => writeFileSync(olderMark, '{}'),
+    ]) {
+      expect(await saysOf('exit 1')).toEqual(['OptiFine already installed']);
+      change();
+      expect(await saysOf(COPY)).toContain('OptiFine installed');
+    }
   });
 
   test('gets no options that the player has for other Java programs, but for his proxy', async () => {

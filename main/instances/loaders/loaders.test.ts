@@ -1,5 +1,6 @@
 import {
   existsSync,
+  mkdirSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -18,7 +19,13 @@ import { systemClock } from '../../base/clock.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { listFilesRecursive } from '../../base/files/walk.ts';
 import { writeZip } from '../../base/files/zip-write.ts';
-import { INSTALLERS_DIR, INSTANCES_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
+import {
+  INSTALLERS_DIR,
+  INSTANCES_DIR,
+  LIBRARIES_DIR,
+  RUNTIME_DIR,
+  VERSIONS_DIR,
+} from '../../core/paths.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
@@ -314,13 +321,51 @@ describe('OptiFine', () => {
     rmSync(library);
     expect(await installOrRepairInstance(record.id, 'repair')).toMatchObject({ success: true });
     expect(existsSync(library)).toBe(true);
-    expect(readdirSync(inLibraries('optifine/launchwrapper-of/2.3'))).toHaveLength(1);
+    expect(readdirSync(inLibraries('optifine/launchwrapper-of'))).toHaveLength(1);
+  });
+
+  it('changes no file of another installer of the same edition, which may be a fake', async () => {
+    const genuine = await importPicked();
+    const before = await librariesNow();
+    writeFileSync(picked, await optifineInstaller({ isFake: true }));
+    const fake = await importPicked();
+    expect(fake).toMatchObject({ versionId: `${version}-2`, loaderVersion: 'HD_U_I6-2' });
+    for (const { id } of [genuine, fake]) {
+      expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success: true });
+    }
+    expect(await librariesNow()).toMatchObject(before);
+    expect((await importPicked()).versionId).toBe(fake.versionId);
+  });
+
+  it('can be played if an earlier launcher has installed it, even after a repair that fails', async () => {
+    const { id } = await importPicked();
+    const stored = (await getVersionCache().readStoredVersion(version))!;
+    const [patched, wrapper] = stored.libraries!;
+    // All editions used to share this file.
+    const shared = { ...wrapper!, name: 'optifine:launchwrapper-of:2.3' };
+    const place = inLibraries(mavenPath(shared.name));
+    mkdirSync(path.dirname(place));
+    renameSync(inLibraries(mavenPath(wrapper!.name)), place);
+    await getVersionCache().save({ ...stored, libraries: [patched!, shared] });
+
+    rmSync(RUNTIME_DIR, { recursive: true });
+    services.mojang.trouble('/java', { status: 404 });
+    services.foojay.trouble('/', { status: 404 });
+    for (const success of [false, true]) {
+      expect(await installOrRepairInstance(id, 'repair')).toMatchObject({ success });
+      const files = new FilesReadyCheck(systemClock);
+      expect(await files.check(await versionOf(id))).toEqual({ ready: true });
+      services.mojang.recover();
+    }
   });
 
   it('is left as it is while a game plays with it', async () => {
     const [played, other] = [await importPicked(), await importPicked()];
     installations.playing = [played.id];
     const { ino } = statSync(library);
+    expect(await installOrRepairInstance(other.id, 'repair')).toMatchObject({ success: true });
+    // As older launchers wrote it.
+    writeFileSync(inVersions(version, '.optifine-done'), '{}');
     expect(await installOrRepairInstance(other.id, 'repair')).toMatchObject({ success: true });
     expect(statSync(library).ino).toBe(ino);
   });

@@ -1,6 +1,14 @@
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { safeJoinInside } from '../../base/files/safe-paths.ts';
+import { ZipArchive } from '../../base/files/zip-archive.ts';
+import { extractZipEntry } from '../../base/files/zip-extract.ts';
+import { LIBRARIES_DIR } from '../../core/paths.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
-import { buildOptifineVersionJson } from '../../gamefiles/versions/optifine.ts';
+import {
+  buildOptifineVersionJson,
+  optifineLaunchwrapperLibraryName,
+} from '../../gamefiles/versions/optifine.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
 import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { installGameFiles } from '../install/game-installer.ts';
@@ -18,6 +26,9 @@ export async function installOptifine(run: InstallRun, installer: OptifineInstal
   throwIfCancelled(run.signal);
   const description = buildOptifineVersionJson(info, game);
   const version = await getVersionResolver().resolve(description, versions);
+  // Other instances may play this version, even if the installation fails further on. So the wrapper
+  // must be there before the description that names it.
+  await unpackLaunchwrapper(installer);
   await versions.save(description);
   await installGameFiles(run, version);
   const purpose = { what: 'OptiFine', task: 'patch OptiFine' };
@@ -38,4 +49,17 @@ async function findGame(id: string): Promise<VersionJson> {
     'VERSION_NOT_FOUND',
     `Minecraft ${id} is not available. OptiFine for this version can't be installed as a client.`,
   );
+}
+
+async function unpackLaunchwrapper({ info, installerJarPath }: OptifineInstaller): Promise<void> {
+  const name = optifineLaunchwrapperLibraryName(info);
+  if (!name) return;
+  await using archive = await ZipArchive.open(installerJarPath);
+  const entryName = `launchwrapper-of-${info.launchwrapperVersion}.jar`;
+  const entry = archive.find(entryName);
+  if (!entry) {
+    const message = `OptiFine installer is missing ${entryName}`;
+    throw new VersionManagerError('FORGE_INSTALLER_FAILED', message);
+  }
+  await extractZipEntry(archive, entry, safeJoinInside(LIBRARIES_DIR, mavenPath(name)));
 }

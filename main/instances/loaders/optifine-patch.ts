@@ -2,22 +2,16 @@ import { existsSync } from 'node:fs';
 import { mkdir, rm } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
+import { sha1File } from '../../base/files/hash.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { safeJoinInside } from '../../base/files/safe-paths.ts';
-import { ZipArchive } from '../../base/files/zip-archive.ts';
-import { extractZipEntry } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { VersionManagerError } from '../../gamefiles/version-manager-error.ts';
-import {
-  optifineLaunchwrapperLibraryName,
-  optifineLibraryName,
-  optifineVersionId,
-  type OptifineInstallerInfo,
-} from '../../gamefiles/versions/optifine.ts';
+import { optifineLibraryName, optifineVersionId } from '../../gamefiles/versions/optifine.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
@@ -30,7 +24,7 @@ const log = createLogger('Install/OptiFine');
 
 const OUTPUT_BYTES = 256 * 1024;
 
-/** Makes the libraries of OptiFine: its patched classes, and its launch wrapper if it has one. */
+/** Makes the library with the classes that OptiFine patches. */
 export async function patchOptifine(
   { force, signal, onProgress }: InstallRun,
   { info, installerJarPath }: OptifineInstaller,
@@ -38,9 +32,17 @@ export async function patchOptifine(
 ): Promise<void> {
   const done = { percentage: 100 };
   const versionId = optifineVersionId(info);
-  const markFile = path.join(path.dirname(clientJarPath(versionId)), '.optifine-done');
-  const isRedone = force && !findPlayedVersions().includes(versionId);
-  if (!isRedone && (await isStepDone(markFile))) {
+  const folder = path.dirname(clientJarPath(versionId));
+  const markFile = path.join(folder, '.optifine-patched');
+  const olderMark = path.join(folder, '.optifine-done');
+  const installer = await sha1File(installerJarPath);
+  const isPlayed = findPlayedVersions().includes(versionId);
+  // If the mark of an older launcher is there, that one was the last to patch: it may share the folder.
+  // Its mark names no installer, so it only counts while a running game needs the library.
+  const isDone = existsSync(olderMark)
+    ? isPlayed && (await isStepDone(olderMark))
+    : await isStepDone(markFile, installer);
+  if (isDone && (!force || isPlayed)) {
     log.info(`Skipping - sentinel exists: ${markFile}`);
     onProgress(phaseProgress('running_processors', 'OptiFine already installed', done));
     return;
@@ -64,8 +66,8 @@ export async function patchOptifine(
       throw failure(`OptiFine patch produced an unreadable jar: ${errorMessage(error)}`);
     });
   });
-  const wrapper = await unpackLaunchwrapper(info, installerJarPath);
-  await markStepDone(markFile, [library, ...wrapper], { version: info.optifineVersion });
+  await markStepDone(markFile, [library], { version: info.optifineVersion, installer });
+  await rm(olderMark, { force: true });
   getGames().invalidateVerificationCache(versionId);
   onProgress(phaseProgress('running_processors', 'OptiFine installed', done));
 }
@@ -84,21 +86,6 @@ async function runPatcher(
   if (end.code === 0 && existsSync(files[2])) return;
   log.error(`OptiFine patcher failed (exit ${end.code})\n${outputsOf(end)}`);
   throw failure(describeFailure('OptiFine patcher', end));
-}
-
-async function unpackLaunchwrapper(
-  info: OptifineInstallerInfo,
-  installerJarPath: string,
-): Promise<string[]> {
-  const name = optifineLaunchwrapperLibraryName(info);
-  if (!name) return [];
-  await using archive = await ZipArchive.open(installerJarPath);
-  const entryName = `launchwrapper-of-${info.launchwrapperVersion}.jar`;
-  const entry = archive.find(entryName);
-  if (!entry) throw failure(`OptiFine installer is missing ${entryName}`);
-  const library = mavenPath(name);
-  await extractZipEntry(archive, entry, safeJoinInside(LIBRARIES_DIR, library));
-  return [library];
 }
 
 function failure(message: string): VersionManagerError {

@@ -1,7 +1,9 @@
 import { copyFile, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { haveSameBytes } from '../../base/files/hash.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
+import { entryExists } from '../../base/files/status.ts';
 import { createLogger } from '../../base/log.ts';
 import { keptOptifineInstaller, optifineVersionId } from '../../gamefiles/versions/optifine.ts';
 import { followInstall } from './background-install.ts';
@@ -18,14 +20,11 @@ export interface OptifineInstanceRequest extends OptifineInstaller {
 
 /** Returns as soon as the instance exists; its installation goes on. */
 export async function createOptifineInstance(
-  { info, installerJarPath, name, icon }: OptifineInstanceRequest,
+  { name, icon, ...picked }: OptifineInstanceRequest,
   { list, storage, now }: InstanceTools,
 ): Promise<InstanceRecord> {
-  // The player may delete his file while the installation waits in the queue.
-  const kept = keptOptifineInstaller(info);
-  await mkdir(path.dirname(kept), { recursive: true });
-  await replaceFile(kept, (temporary) => copyFile(installerJarPath, temporary));
-
+  const kept = await keepInstaller(picked);
+  const { info } = kept;
   const id = list.allocateId(name);
   try {
     const directory = storage.getInstanceDirectory(id);
@@ -38,10 +37,31 @@ export async function createOptifineInstance(
     });
     log.info(`Starting OptiFine install for instance ${id}...`);
     const target = { instanceId: id };
-    const install = getInstaller().installOptifine(target, { info, installerJarPath: kept });
+    const install = getInstaller().installOptifine(target, kept);
     void followInstall('OptiFine install', record, install);
     return record;
   } finally {
     list.releaseId(id);
+  }
+}
+
+/**
+ * Copies the installer. A fake names the same edition as the genuine one, so whichever comes second
+ * gets a number, and with it a version of its own.
+ */
+async function keepInstaller({
+  info,
+  installerJarPath,
+}: OptifineInstaller): Promise<OptifineInstaller> {
+  for (let copy = 1; ; copy++) {
+    const edition = copy === 1 ? info.edition : `${info.edition}-${copy}`;
+    const numbered = { ...info, edition };
+    const place = keptOptifineInstaller(numbered);
+    const kept = { info: numbered, installerJarPath: place };
+    if (await haveSameBytes(place, installerJarPath)) return kept;
+    if (await entryExists(place)) continue;
+    await mkdir(path.dirname(place), { recursive: true });
+    await replaceFile(place, (temporary) => copyFile(installerJarPath, temporary));
+    return kept;
   }
 }

@@ -64,5 +64,7 @@ async function reinstallOptifine(
   }
   const info = await detectOptifineInstaller(installerJarPath);
   if (!info) throw new Error('cached OptiFine installer is not recognized');
-  return getInstaller().installOptifine(target, { info, installerJarPath });
+  // The installer doesn't know the number that the launcher may have added to its edition.
+  const numbered = { ...info, edition: kept.edition };
+  return getInstaller().installOptifine(target, { info: numbered, installerJarPath });
 }
