@@ -534,6 +534,12 @@ describe('a launch is refused', () => {
       `Custom Java executable not found at "${java}". Please verify the path in instance settings.`,
     ],
     [
+      'Java may not be run',
+      () => chmodSync(java, 0o644),
+      'LAUNCH_BLOCKED',
+      'Your system refused to start the game. Restart the launcher and try again.',
+    ],
+    [
       'the description names no class to start, and nobody has a better one',
       () => rewrite({ mainClass: ' ' }),
       'VERSION_NOT_RESOLVED',
@@ -547,6 +553,12 @@ describe('a launch is refused', () => {
     expect(await api.game.getSession('one')).toMatchObject(end);
     expect(runner.isLaunchingOrRunning('one')).toBe(false);
   });
+});
+
+test('a missing wrapper command is named, without the advice to repair the game', async () => {
+  update({ wrapperCommand: '/missing/wrapper' });
+  const error = 'spawn /missing/wrapper ENOENT';
+  expect(await api.game.launch('one')).toEqual({ success: false, error });
 });
 
 describe('a bad mod', () => {

@@ -70,7 +70,7 @@ import { ProcessMonitor } from './process-monitor.ts';
 import type { RunningGame } from './running-game.ts';
 import { RuntimeChecks } from './runtime-checks.ts';
 import { GameSessionLog } from './session-log.ts';
-import { startGame } from './start-game.ts';
+import { startFailure, startGame } from './start-game.ts';
 import { areWorldsBeingWritten } from './world-writes.ts';
 
 const log = createLogger('Game/Runner');
@@ -437,6 +437,7 @@ export class GameRunner {
       wrapperCommand: effectiveLaunchOptions(instance, appSettings).wrapperCommand,
       hasGpuWrapper: prepared.hasGpuWrapper,
     });
+    if (process.pid === undefined) throw await startFailure(process, prepared.command);
     const monitor = new ProcessMonitor({
       instanceId: id,
       process,

@@ -1,4 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { errorCode } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { ownProgramFile } from '../../base/own-programs.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
@@ -24,8 +26,8 @@ export interface StartOptions {
 }
 
 /**
- * Starts the game. If its executable is missing, the process emits an "error". With a wrapper, the
- * process may end with an exit code instead.
+ * Starts the game. If its executable can't be run, the process has no `pid`, and `startFailure` tells
+ * why. With a wrapper, the process may end with an exit code instead.
  */
 export function startGame(command: LaunchCommand, options: StartOptions): ChildProcess {
   const { executable, args, options: shellOptions } = wrap(command, options);
@@ -40,6 +42,14 @@ export function startGame(command: LaunchCommand, options: StartOptions): ChildP
     // detached: else the system ends it with the launcher.
     detached: !platformInfo.isWindows || !isWrapped,
   });
+}
+
+/** Returns why a process without a `pid` has not started: Node.js tells it only after `spawn`. */
+export async function startFailure(game: ChildProcess, command: LaunchCommand): Promise<Error> {
+  const [error] = (await once(game, 'error')) as [Error];
+  const lacksWrapper = errorCode(error) === 'ENOENT' && game.spawnfile !== command.executable;
+  // With its code, the error would lead to the advice to repair the game.
+  return lacksWrapper ? new Error(error.message) : error;
 }
 
 /** The command as people read it. It isn't safe for a shell. */
