@@ -23,6 +23,7 @@ import { startServices, type Services } from '../../../tests/services/all.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { provideGames, provideInstances, type Instances } from '../../core/registry.ts';
 import { appSettings } from '../../core/settings.ts';
+import { setPlatform } from '../../platform/current.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
 import { DownloadJob } from '../downloads/job.ts';
 import type { Platform } from '../libraries/platform.ts';
@@ -91,6 +92,29 @@ describe('where a runtime comes from', () => {
     appSettings.javaSourceOverrides = {};
     await java.downloadComponent(GAMMA);
     expect(providerOf(GAMMA)).toBe(provider);
+  });
+
+  const intel = { vendorId: 0x8086, driverVersion: '9.17.10.4459' };
+  const software = { vendorId: 0x1414, driverVersion: '10.0.19041.3636' };
+  test.each([
+    ['mojang', [intel, software]],
+    ['disco', [intel, { vendorId: 0x10de, driverVersion: '9.18.13.697' }]],
+    ['disco', [{ vendorId: 0x8086, driverVersion: '10.18.10.5161' }]],
+    ['disco', []],
+  ])('Java 8 for Windows comes from %s with the graphics cards %j', async (source, cards) => {
+    const { DISCO_API_BASE, JAVA_RUNTIME_MANIFEST_URL } = services.endpoints;
+    const fetchJson = async (url: string) => (await fetch(url)).json();
+    const builds = await fetchJson(`${DISCO_API_BASE}/packages?version=8&operating_system=linux`);
+    services.foojay.trouble('/disco/v3.0/packages', { body: builds });
+    const { linux } = (await fetchJson(JAVA_RUNTIME_MANIFEST_URL!)) as { linux: object };
+    services.mojang.trouble('/java/all.json', { body: { 'windows-x64': linux } });
+    const platform = new RecordingPlatform();
+    platform.system.gpus = cards.map((card) => {
+      return { ...card, deviceId: 1, vendor: '', name: '', active: true };
+    });
+    setPlatform(platform);
+    java = newManager({ os: 'windows', arch: 'x64', version: '10.0' });
+    expect(await java.getInstallSource('jre-legacy')).toBe(source);
   });
 
   test('a machine without runtimes of the game vendor gets one all the same', async () => {

@@ -1,6 +1,7 @@
 import type { JavaSource, ThirdPartyJavaProvider } from '../../../bridge/records/java.ts';
 import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
+import { hasOnlyOldIntelGraphics } from '../../core/gpu-info.ts';
 import { appSettings } from '../../core/settings.ts';
 import {
   compareJavaVersions,
@@ -130,7 +131,12 @@ export class RuntimeSources {
   /** Players choose a source for each Java version, not for each component. */
   async #preferenceFor(component: string): Promise<JavaSource> {
     const major = await this.findMajor(component);
-    return (major !== null && appSettings.javaSourceOverrides[major]) || 'auto';
+    const chosen = major !== null && appSettings.javaSourceOverrides[major];
+    if (chosen) return chosen;
+    // Builds of Java 8 since 8u60 say that they know Windows 10, and the last driver of such graphics
+    // then refuses to draw. The game vendor's build is older.
+    const isWindows = this.#folders.platform.os === 'windows';
+    return major === 8 && isWindows && (await hasOnlyOldIntelGraphics()) ? 'mojang' : 'auto';
   }
 
   async #publishedMajor(component: string): Promise<number | null> {

@@ -3,11 +3,11 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo, type PlatformName } from '../../base/platform-info.ts';
+import { describeGpuInfo, getGpuInfo } from '../../core/gpu-info.ts';
 import { appSettings } from '../../core/settings.ts';
 import type { GraphicsCards } from '../crash/crash-context.ts';
 import { customJavaPath } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
-import { describeGpuInfo, getGpuInfo } from './gpu-info.ts';
 import { describeGpuOffload, getGpuOffload, offloadVariables } from './gpu-offload.ts';
 
 const log = createLogger('Game/Gpu');

@@ -4,7 +4,7 @@ import { errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { service } from '../../base/service.ts';
-import { gpuVendor, type GpuVendor } from './gpu-info.ts';
+import { gpuVendor, type GpuVendor } from '../../core/gpu-info.ts';
 
 const log = createLogger('Game/Gpu');
 

@@ -1,9 +1,9 @@
-import { within } from '../../base/clock.ts';
-import { errorMessage } from '../../base/errors.ts';
-import { createLogger } from '../../base/log.ts';
-import { service } from '../../base/service.ts';
-import { getPlatform } from '../../platform/current.ts';
-import type { SystemFacts } from '../../platform/platform.ts';
+import { within } from '../base/clock.ts';
+import { errorMessage } from '../base/errors.ts';
+import { createLogger } from '../base/log.ts';
+import { service } from '../base/service.ts';
+import { getPlatform } from '../platform/current.ts';
+import type { SystemFacts } from '../platform/platform.ts';
 
 const log = createLogger('Game/Gpu');
 
@@ -48,6 +48,20 @@ export async function readGpuInfo(
     log.warn('Failed to read GPU information:', errorMessage(error));
     return { devices: [], hasDedicated: false };
   }
+}
+
+/** Whether Windows draws only with Intel graphics of 2011 or older. False if that is unknown. */
+export async function hasOnlyOldIntelGraphics(): Promise<boolean> {
+  // Not `getGpuInfo`, which may have asked too early on a slow computer, and got no answer.
+  const { devices } = await readGpuInfo(getPlatform().system);
+  // Microsoft's drawing software is listed like a card, as "other".
+  const cards = devices.filter(({ vendor }) => vendor !== 'other');
+  return (
+    cards.length > 0 &&
+    cards.every(({ vendor, driverVersion }) => {
+      return vendor === 'intel' && Number.parseInt(driverVersion, 10) < 10;
+    })
+  );
 }
 
 export function describeGpuInfo({ devices }: GpuInfo): string {
