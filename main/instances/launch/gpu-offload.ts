@@ -109,8 +109,12 @@ function chooseCard(cards: Card[]): { card: Card; rule: OffloadTarget['rule'] } 
   const controller = others.find((card) => card.pciClass === PCI_CLASS_3D);
   if (controller) return { card: controller, rule: 'class-3d' };
   const [other] = others;
-  const isHybrid = boot?.vendor === 'intel' && others.length === 1 && other?.vendor !== 'intel';
-  return other && isHybrid ? { card: other, rule: 'hybrid' } : undefined;
+  if (!boot || !other || others.length > 1) return undefined;
+  // Two cards of AMD can't be told apart, and with the free driver, a GeForce may be the slow card.
+  const isHybrid =
+    (boot.vendor === 'intel' && other.vendor !== 'intel') ||
+    (boot.vendor === 'amd' && other.driver === 'nvidia');
+  return isHybrid ? { card: other, rule: 'hybrid' } : undefined;
 }
 
 async function readCard(folder: string): Promise<Card | undefined> {

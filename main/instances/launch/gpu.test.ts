@@ -98,8 +98,11 @@ describe('the card for games on Linux', () => {
     expect(set).toEqual(variables);
   });
 
-  test('a GeForce with its maker’s driver gets its maker’s variables', async () => {
-    addCards([intel, { id: '10DE:25A2', driver: 'nvidia', type: '30200' }]);
+  test.each([
+    ['Intel', intel, '30200'],
+    ['AMD', { id: '1002:1681', driver: 'amdgpu', isBoot: true }, '30000'],
+  ])('a GeForce beside %s gets the variables of its maker’s driver', async (_, boot, type) => {
+    addCards([boot, { id: '10DE:25A2', driver: 'nvidia', type }]);
     write({ 'module/nvidia/version': '550.1' });
     expect(offloadVariables(await findGpuOffload(folder))).toEqual({
       __NV_PRIME_RENDER_OFFLOAD: '1',
