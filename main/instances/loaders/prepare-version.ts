@@ -4,9 +4,9 @@ import { createLogger } from '../../base/log.ts';
 import { LIBRARIES_DIR } from '../../core/paths.ts';
 import { installerVersionId } from '../../gamefiles/versions/installer-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import type { LoaderInstallerInfo } from '../records/loader-version.ts';
 import { fetchInstaller } from './fetch-installer.ts';
 import { parseLoaderInstaller } from './installer-jar.ts';
@@ -22,9 +22,8 @@ export async function prepareLoaderVersion(
   run: InstallRun,
   loader: LoaderInstallerInfo,
 ): Promise<ResolvedVersion> {
-  const { signal, onProgress } = run;
+  const { instanceId, signal, onProgress } = run;
   const { gameType, mcVersion, loaderVersion } = loader;
-  const versions = getVersionCache();
   try {
     throwIfCancelled(signal);
     const installer = await fetchInstaller(run, loader);
@@ -41,9 +40,9 @@ export async function prepareLoaderVersion(
       // The game's jar lies in the version's own folder, where the loader looks for it.
       jar: id,
     });
-    const version = await getVersionResolver().resolve(description, versions);
+    const version = await getInstanceManager().resolveVersionFor(instanceId, description);
     throwIfCancelled(signal);
-    await versions.save(description);
+    await getVersionCache().save(description);
     return version;
   } catch (error) {
     log.error('Install failed:', error);

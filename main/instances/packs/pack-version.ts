@@ -9,10 +9,10 @@ import {
 } from '../../gamefiles/versions/fabric-meta.ts';
 import { installerVersionId } from '../../gamefiles/versions/installer-versions.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
 import { prepareLoaderVersion } from '../loaders/prepare-version.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import {
   resolveLoaderInstaller,
   type LoaderChoice,
@@ -32,7 +32,7 @@ export async function resolvePackVersion(
   const description = loaderVersion
     ? await fetchProfile(gameType, minecraftVersion, loaderVersion)
     : await fetchGame(minecraftVersion);
-  return getVersionResolver().resolve(description, getVersionCache());
+  return getInstanceManager().resolveVersionFor(run.instanceId, description);
 }
 
 async function fetchGame(id: string): Promise<VersionJson> {
@@ -69,7 +69,7 @@ async function resolveLoader(run: InstallRun, loader: LoaderChoice): Promise<Res
     const made = await versions.readStoredVersion(
       installerVersionId(gameType, mcVersion, loaderVersion),
     );
-    if (made) return getVersionResolver().resolve(made, versions);
+    if (made) return getInstanceManager().resolveVersionFor(run.instanceId, made);
     const text = `${gameType} version ${loaderVersion} not found for MC ${mcVersion}`;
     throw new VersionManagerError('VERSION_NOT_FOUND', text, error);
   }

@@ -6,6 +6,7 @@ import { canonicalRuntimeComponent } from '../../gamefiles/java/components.ts';
 import { LOCAL_VERSION_SCHEME } from '../../gamefiles/versions/version-folders.ts';
 import { getInstaller, type InstallTarget } from './installer.ts';
 import type { InstanceTools } from './instance-tools.ts';
+import { resolveFor } from './instance-version.ts';
 import {
   readGameVersion,
   readLoaderVersionFromVersionJson,
@@ -23,25 +24,26 @@ export interface ChosenVersion {
   install: (target: InstallTarget) => Promise<InstallResult>;
 }
 
-/** Fails when the version can't be found or fetched. */
+/** Fails when the version can't be found or fetched. `instance` is the one that gets the version. */
 export function chooseVersion(
   entry: VersionEntry | ModdedVersionEntry,
+  instance: Pick<InstanceRecord, 'javaPath'>,
   tools: InstanceTools,
 ): Promise<ChosenVersion> {
   const isInstallerBased = isModded(entry) && entry.installMethod === 1;
-  return isInstallerBased ? chooseInstaller(entry, tools) : chooseDescribed(entry, tools);
+  return isInstallerBased ? chooseInstaller(entry, tools) : chooseDescribed(entry, instance, tools);
 }
 
 async function chooseDescribed(
   entry: VersionEntry | ModdedVersionEntry,
-  { versions, resolver }: InstanceTools,
+  instance: Pick<InstanceRecord, 'javaPath'>,
+  tools: InstanceTools,
 ): Promise<ChosenVersion> {
+  const { versions } = tools;
   const { url, sha1, id } = entry;
   const isLocal = url.startsWith(LOCAL_VERSION_SCHEME);
-  const version = await resolver.resolve(
-    await versions.getVersionJson({ url, sha1, id }),
-    versions,
-  );
+  const description = await versions.getVersionJson({ url, sha1, id });
+  const version = await resolveFor(instance, description, tools);
   // The player's own client counts as custom even if its description looks like the plain game's.
   const gameType = isLocal && version.gameType === 'vanilla' ? 'custom' : version.gameType;
   const loader = isModded(entry)

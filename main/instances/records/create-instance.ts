@@ -25,7 +25,7 @@ export async function createInstance(
   const { name, icon, memoryMax, jvmArgs, modLoaders, resolution } = wanted;
   const id = list.allocateId(name);
   try {
-    const version = await chooseVersion(wanted.versionEntry, tools);
+    const version = await chooseVersion(wanted.versionEntry, {}, tools);
     const directory = storage.getInstanceDirectory(id);
     const record = list.add({
       ...newRecord({ id, name, type: 'custom', installComplete: false, icon, directory }, now()),
@@ -51,8 +51,7 @@ export async function changeInstanceVersion(
   { versionEntry }: ChangeVersionRequest,
   tools: InstanceTools,
 ): Promise<InstanceRecord> {
-  assertVersionCanChange(id, tools);
-  const version = await chooseVersion(versionEntry, tools);
+  const version = await chooseVersion(versionEntry, assertVersionCanChange(id, tools), tools);
   const old = assertVersionCanChange(id, tools);
   const { gameType, minecraftVersion, javaComponent } = version.fields;
   const hasSameLoader = gameType === old.gameType;

@@ -14,6 +14,7 @@ import { forgeLoaderVersion } from '../../gamefiles/versions/forge-builds.ts';
 import { followInstall } from './background-install.ts';
 import { getInstaller } from './installer.ts';
 import { newRecord, type InstanceTools } from './instance-tools.ts';
+import { resolveFor } from './instance-version.ts';
 import {
   readLoaderVersionFromVersionJson,
   resolveLoaderInstaller,
@@ -27,7 +28,7 @@ export async function importCustomInstance(
   imported: InstanceImport,
   tools: InstanceTools,
 ): Promise<InstanceRecord> {
-  const { list, versions, resolver } = tools;
+  const { list, versions } = tools;
   const { versionId, gameType: wantedType, ...fields } = imported;
   if (!versions.hasLocalVersion(versionId)) {
     throw new VersionManagerError(
@@ -37,7 +38,7 @@ export async function importCustomInstance(
   }
   const description = await versions.readStoredVersion(versionId);
   if (!description) throw invalid(`Imported version JSON is unreadable: ${versionId}`);
-  const version = await resolver.resolve(description, versions);
+  const version = await resolveFor(imported, description, tools);
   const gameType = wantedType ?? version.gameType;
   // The loader's installer knows nothing of OptiFine, and would leave it out.
   const hasOptifine = version.libraries.some(({ name }) => /^optifine:/i.test(name));

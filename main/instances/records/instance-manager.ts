@@ -45,6 +45,7 @@ import {
   getGameVersion,
   getInstanceVersion,
   getNewestVersionId,
+  resolveFor,
   resolveInstanceVersion,
   resolvePlayedVersion,
 } from './instance-version.ts';
@@ -233,6 +234,11 @@ export class InstanceManager {
 
   resolvePlayedVersion(id: string): Promise<ResolvedVersion | null> {
     return resolvePlayedVersion(id, this.#tools);
+  }
+
+  /** Merges a version that is being installed for the instance, as each launch will merge it. */
+  resolveVersionFor(id: string, version: VersionJson): Promise<ResolvedVersion> {
+    return resolveFor(this.#list.get(id) ?? {}, version, this.#tools);
   }
 
   findVersionToInstall(id: string): Promise<ResolvedVersion> {

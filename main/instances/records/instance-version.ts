@@ -32,8 +32,7 @@ export async function resolveInstanceVersion(
   id: string,
   tools: InstanceTools,
 ): Promise<ResolvedVersion | null> {
-  const { list, versions, resolver } = tools;
-  const record = list.get(id);
+  const record = tools.list.get(id);
   if (!record) return null;
   if (isDefaultInstance(record)) {
     try {
@@ -44,9 +43,22 @@ export async function resolveInstanceVersion(
     }
   }
   const version = await getInstanceVersion(id, tools);
-  if (!version) return null;
+  return version && resolveFor(record, version, tools);
+}
+
+/**
+ * Merges a version for an instance that installs or plays it. On a Mac, the player's own Java, if he
+ * has chosen one, decides which libraries the game needs: those for Apple's processor or for Intel's.
+ */
+export async function resolveFor(
+  instance: Pick<InstanceRecord, 'javaPath'>,
+  version: VersionJson,
+  { versions, resolver }: Pick<InstanceTools, 'versions' | 'resolver'>,
+): Promise<ResolvedVersion> {
   const resolved = await resolver.resolve(version, versions);
-  const gameArch = await gameArchOf(record, resolved);
+  // Only Macs need this. Looking for a Java on a missing drive can block the whole launcher.
+  const executable = platformInfo.isMacOS && customJavaFor(instance, resolved);
+  const gameArch = executable ? await javaArchitecture(executable) : undefined;
   return gameArch ? resolver.resolve(version, versions, { gameArch }) : resolved;
 }
 
@@ -64,13 +76,14 @@ export async function resolvePlayedVersion(
 /** Without `versionId`, returns the newest version. Null if the list of versions lacks it. */
 export async function resolveBuiltIn(
   record: InstanceRecord,
-  { versions, resolver }: InstanceTools,
+  tools: InstanceTools,
   versionId?: string,
 ): Promise<ResolvedVersion | null> {
+  const { versions } = tools;
   const manifest = await versions.getVanillaManifestWithin(PATIENCE_MS);
   const wanted = versionId ?? newestVersion(record, manifest).versionId;
   const entry = manifest.versions.find(({ id }) => id === wanted);
-  return entry ? resolver.resolve(await versions.getVersionJson(entry), versions) : null;
+  return entry ? resolveFor(record, await versions.getVersionJson(entry), tools) : null;
 }
 
 /**
@@ -119,14 +132,4 @@ export function newestVersion(
 ): { versionId: string; entry: VersionEntry | undefined } {
   const versionId = manifest.latest[type === 'latest-release' ? 'release' : 'snapshot'];
   return { versionId, entry: manifest.versions.find((entry) => entry.id === versionId) };
-}
-
-/** The player's own Java, if he has chosen one, decides for which processor a Mac runs the game. */
-async function gameArchOf(
-  record: InstanceRecord,
-  version: ResolvedVersion,
-): Promise<string | undefined> {
-  // Only Macs need this. Looking for a Java on a missing drive can block the whole launcher.
-  const executable = platformInfo.isMacOS && customJavaFor(record, version);
-  return executable ? javaArchitecture(executable) : undefined;
 }
