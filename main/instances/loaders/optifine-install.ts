@@ -10,10 +10,10 @@ import {
   optifineLaunchwrapperLibraryName,
 } from '../../gamefiles/versions/optifine.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
-import { getVersionResolver } from '../../gamefiles/versions/version-resolver.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import { throwIfCancelled, type InstallRun } from '../install/install-job.ts';
 import type { OptifineInstaller } from '../records/installer.ts';
+import { getInstanceManager } from '../records/instance-manager.ts';
 import { patchOptifine } from './optifine-patch.ts';
 import { prepareProgramJava } from './prepare-java.ts';
 import { neededAndMade } from './processors.ts';
@@ -25,7 +25,7 @@ export async function installOptifine(run: InstallRun, installer: OptifineInstal
   const game = await findGame(info.mcVersion);
   throwIfCancelled(run.signal);
   const description = buildOptifineVersionJson(info, game);
-  const version = await getVersionResolver().resolve(description, versions);
+  const version = await getInstanceManager().resolveVersionFor(run.instanceId, description);
   // Other instances may play this version, even if the installation fails further on. So the wrapper
   // must be there before the description that names it.
   await unpackLaunchwrapper(installer);

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs';
 import path from 'node:path';
 import { afterAll, beforeAll, beforeEach, describe, expect, it } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
+import { optifineInstaller } from '../../../tests/services/optifine.ts';
 import { platformInfo } from '../../base/platform-info.ts';
 import { DATA_DIR } from '../../core/paths.ts';
 import { getVersionCache } from '../../gamefiles/versions/version-cache.ts';
@@ -33,6 +34,11 @@ describe.runIf(platformInfo.isLinux)('on a Mac, with a Java for another processo
       const { versions } = await getVersionCache().getModdedManifest('forge');
       const entry = versions.find(({ minecraft }) => minecraft === '1.20.1');
       return installations.create('Test', entry!);
+    },
+    async OptiFine() {
+      const filePath = path.join(DATA_DIR, 'picked.jar');
+      writeFileSync(filePath, await optifineInstaller());
+      return (await installations.api.installation.importOptifine({ filePath })).instanceId;
     },
     'the newest version': async () => 'latest-release',
   };
