@@ -36,6 +36,7 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
       BINPATCH: { client: '/data/client.lzma', server: '/data/server.lzma' },
       PATCHED: { client: `[${library}:client]`, server: `[${library}:server]` },
       PATCHED_SHA: { client: "'0123'" },
+      MOJMAPS: { client: `[net.minecraft:client:${gameVersion}:mappings@txt]` },
     },
     processors: [
       processor(['server'], ['--task', 'EXTRACT_FILES', '--output', '{ROOT}/run.sh']),
@@ -45,6 +46,12 @@ export async function processingInstaller(options: InstallerOptions): Promise<Bu
         '--output',
         `[standin:mappings:${gameVersion}@txt]`,
       ]),
+      processor(
+        undefined,
+        `--task DOWNLOAD_MOJMAPS --version ${gameVersion} --side {SIDE} --output {MOJMAPS}`.split(
+          ' ',
+        ),
+      ),
       processor(
         ['client'],
         ['--clean', '{MINECRAFT_JAR}', '--apply', '{BINPATCH}', '--output', '{PATCHED}'],

@@ -12,6 +12,7 @@ import { DATA_DIR, LIBRARIES_DIR, VERSIONS_DIR } from '../../core/paths.ts';
 import { getGames } from '../../core/registry.ts';
 import { detectOptifineInstaller } from '../../gamefiles/versions/optifine.ts';
 import { registerGameRunner } from '../launch/game-runner.ts';
+import { findMappingsTarget } from './client-mappings.ts';
 import { isStepDone, markStepDone, redoStep, untilMade } from './install-mark.ts';
 import { boundedOutput } from './java-program.ts';
 import { patchOptifine } from './optifine-patch.ts';
@@ -39,6 +40,17 @@ test.each([
 
 test('no argument leads out of the libraries folder', () => {
   expect(() => substituteProcessorArg('[a:..:../../x]', new Map(), '/libs')).toThrow('Refusing');
+});
+
+test.each([
+  ['--version 1.20.1 --side client --output a', 'a'],
+  ['--side client --output a', 'a'],
+  ['--version 1.20.1 --side server --output a', undefined],
+  ['--version 1.20.2 --side client --output a', undefined],
+  ['--version 1.20.1 --side client --output a --sanitize', undefined],
+])('a processor with "%s" downloads the client’s mappings to %s', (options, target) => {
+  const args = `--task DOWNLOAD_MOJMAPS ${options}`.split(' ');
+  expect(findMappingsTarget(args, '1.20.1')).toBe(target);
 });
 
 test('a jar tells its main class, also over two lines', async () => {

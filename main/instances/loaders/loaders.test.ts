@@ -106,6 +106,9 @@ describe('Forge and NeoForge', () => {
     expect(readFileSync(data, 'utf8')).toBe('patches of the client');
     const mappings = inLibraries('net/minecraft/server', game, `server-${game}-mappings.txt`);
     expect(existsSync(mappings)).toBe(true);
+    // Behind some virus scanners, Java can't download them.
+    const clientMappings = inLibraries('net/minecraft/client', game, `client-${game}-mappings.txt`);
+    expect(readFileSync(clientMappings)).toEqual(readFileSync(inVersions(version, 'client.txt')));
 
     const phases = new Set(installations.progress.map(({ phase }) => phase));
     expect([...phases]).toEqual(

@@ -13,6 +13,7 @@ import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress, type PhaseProgress } from '../install/phase-progress.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
+import { copyClientMappings } from './client-mappings.ts';
 import { isStepDone, markStepDone, readMade, redoStep, untilMade } from './install-mark.ts';
 import { describeFailure, outputsOf, runJavaProgram } from './java-program.ts';
 import { findPlayedVersions } from './played-versions.ts';
@@ -81,9 +82,11 @@ export async function runProcessorsFor(
     for (const [i, processor] of processors.entries()) {
       const percentage = Math.round((i / filesTotal) * 100);
       report(`Processor ${i + 1}/${filesTotal}`, { percentage, filesCompleted: i, filesTotal });
-      const args = processor.args.map((arg) => substituteProcessorArg(arg, values, LIBRARIES_DIR));
-      await runProcessor(i, { ...processor, args: await copies.replaceIn(args) }, java, run);
-      usedArgs.push(...args);
+      const named = processor.args.map((arg) => substituteProcessorArg(arg, values, LIBRARIES_DIR));
+      const args = await copies.replaceIn(named);
+      const isDone = await copyClientMappings(args, version, mcVersion);
+      if (!isDone) await runProcessor(i, { ...processor, args }, java, run);
+      usedArgs.push(...named);
     }
     await markStepDone(markFile, findResults(usedArgs, version), { processorCount: filesTotal });
   });
