@@ -290,6 +290,12 @@ describe('a version that only the other launcher knows', () => {
     const { 'patches/com.example.client.json': _, ...rest } = files();
     await write(rest);
     await expect(importIt()).rejects.toThrow('does not include com.example.client 2.0, import');
+
+    // The game itself has only LWJGL 2.
+    const game = { uid: 'net.minecraft', version: '1.12.2' };
+    const components = [{ uid: 'org.lwjgl3', version: '3.3.3' }, game, client];
+    await write({ ...files(), 'mmc-pack.json': { formatVersion: 1, components } });
+    await expect(importIt()).rejects.toThrow('does not include org.lwjgl3 3.3.3, import');
   });
 });
 

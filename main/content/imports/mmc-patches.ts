@@ -80,7 +80,7 @@ const LAST_COUNTS = [
   'compatibleJavaMajors',
 ] as const;
 
-/** Returns the components' patches in order. Fails when one is missing, except LWJGL's. */
+/** Returns the components' patches in order. Only LWJGL's may be missing, if the game brings LWJGL. */
 export async function collectMmcPatches(
   { components }: MmcPack,
   folders: { instanceDir: string; mcVersion: string; metaDir?: string | undefined },
@@ -96,6 +96,8 @@ export async function collectMmcPatches(
       log.warn(`No patch for ${uid}; relying on the vanilla base libraries`);
     } else throw missingPatch(component, folders);
   }
+  const lwjgl3 = components.find(({ uid }) => uid === 'org.lwjgl3');
+  if (lwjgl3 && !patches.some(bringsLwjgl3)) throw missingPatch(lwjgl3, folders);
   return patches;
 }
 
@@ -125,6 +127,13 @@ export function mergeMmcComponentPatches(patches: readonly MmcPatch[]): MergedPa
     }
   }
   return merged;
+}
+
+/** Old versions of the game bring only LWJGL 2, whose libraries begin with "org.lwjgl.lwjgl:". */
+function bringsLwjgl3(patch: MmcPatch): boolean {
+  const libraries = objectsIn(patch.libraries, patch['+libraries']);
+  const isListed = libraries.some(({ name }) => String(name).startsWith('org.lwjgl:'));
+  return isListed || patch.uid === 'org.lwjgl3';
 }
 
 function addJarMod(merged: MergedPatches, jarMod: MmcJarMod, known: Set<string>): void {
