@@ -59,6 +59,12 @@ it.each<[string, object]>([
   ['name=Old\nname=New\niconKey=x', { name: 'New', iconKey: 'x' }],
   ['OverrideJavaArgs=false\nJvmArgs=-Xmx4G', {}],
   [
+    'OverrideJavaArgs=true\nJvmArgs=-Xmx4G\nOverrideMemory=true\nMaxMemAlloc=6144',
+    { memoryMax: 6144 },
+  ],
+  ['OverrideMemory=false\nMaxMemAlloc=6144', {}],
+  ['OverrideMemory=true\nMaxMemAlloc=lots', {}],
+  [
     'OverrideModDownloadLoaders=true\nModDownloadLoaders="[\\"Fabric\\", \\"\\"]"',
     { modLoaders: ['Fabric'] },
   ],

@@ -50,6 +50,9 @@ export function parseInstanceCfg(text: string): MmcInstanceSettings {
     values.get('name')?.trim().slice(0, MAX_TEXT_LENGTH),
     values.get('iconKey'),
   ];
+  const memoryMax = isOn('OverrideMemory')
+    ? Number.parseInt(values.get('MaxMemAlloc') ?? '', 10)
+    : 0;
   const modLoaders = isOn('OverrideModDownloadLoaders')
     ? parseLoaderList(values.get('ModDownloadLoaders'))
     : [];
@@ -57,6 +60,8 @@ export function parseInstanceCfg(text: string): MmcInstanceSettings {
     ...(name && { name }),
     ...(iconKey && { iconKey }),
     ...(isOn('OverrideJavaArgs') && parseJvmArgs(values.get('JvmArgs'))),
+    // In the other launcher, too, this counts for more than a limit among the arguments.
+    ...(memoryMax > 0 && { memoryMax }),
     ...(modLoaders.length > 0 && { modLoaders }),
     ...(isOn('OverrideCommands') && { hasLaunchCommand: Boolean(values.get('PreLaunchCommand')) }),
   };
