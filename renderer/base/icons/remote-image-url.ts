@@ -30,3 +30,7 @@ export function remoteImageUrl(
     `quenfall-icon://remote/?url=${encodeURIComponent(address)}${width}${persist ? '&p=1' : ''}`,
   );
 }
+
+export function isFromWeb(address: string): boolean {
+  return /^https?:/i.test(address);
+}

@@ -43,15 +43,24 @@ test('the viewer goes from the first picture to the last, and keeps its picture 
   await until(() => expect(viewer()).toBeNull());
 });
 
-test('a held arrow key waits until each picture is shown', () => {
-  show(ImageGallery, { gallery: ['a', 'b', 'c'].map(picture) });
-  press('1 / 3');
+test('a held arrow key waits until each picture is shown; only then do its neighbours load', () => {
+  const fromWeb = { thumbnail: '/d-small.png', full: 'https://pictures.example/d.png' };
+  show(ImageGallery, { gallery: [...['a', 'b', 'c'].map(picture), fromWeb] });
+  const loadedAhead = () =>
+    [...viewer()!.querySelectorAll('img[hidden]')].map((image) => image.getAttribute('src'));
+  press('1 / 4');
   key('ArrowRight');
   key('ArrowRight', true);
   expect(shown()).toBe('/b.png');
+  expect(loadedAhead()).toEqual([]);
   viewer()!.querySelector('img')!.dispatchEvent(new Event('load'));
+  flushSync();
+  expect(loadedAhead()).toEqual(['/b.png', '/c.png', '/a.png']);
   key('ArrowRight', true);
   expect(shown()).toBe('/c.png');
+  viewer()!.querySelector('img')!.dispatchEvent(new Event('load'));
+  flushSync();
+  expect(loadedAhead()).toEqual(['/c.png', '/b.png']);
 });
 
 test('a picture that failed is tried again when one comes back to it', () => {
