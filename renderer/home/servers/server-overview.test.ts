@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { sampleServer } from '../../base/testing/sample-records.ts';
 import { settled, show } from '../../base/testing/shown-components.ts';
+import ServerBannerMedia from './ServerBannerMedia.svelte';
 import ServerOverviewTab from './ServerOverviewTab.svelte';
 
 const ADDRESS = 'https://www.youtube.com/embed/abc';
@@ -17,6 +18,14 @@ test.each([
   show(ServerOverviewTab, { server: sampleServer(), detail, isLoading: false, onJoin: () => {} });
   await settled();
   expect(document.querySelector('iframe')?.src).toBe(shown);
+});
+
+test.each([true, false])('with less motion (%s), a film stands still', (isReduced) => {
+  document.documentElement.classList.toggle('performance', isReduced);
+  const banner = { url: 'https://films.example/lobby.mp4', isVideo: true };
+  show(ServerBannerMedia, { banner, serverName: 'Hollow Pines' });
+  expect(document.querySelector('video')!.autoplay).toBe(!isReduced);
+  document.documentElement.classList.remove('performance');
 });
 
 test('a description that may still come isn’t said to be missing', () => {
