@@ -1,6 +1,6 @@
 import { flushSync } from 'svelte';
 import { beforeEach, describe, expect, test } from 'vitest';
-import { show } from '../../base/testing/shown-components.ts';
+import { findButton, show } from '../../base/testing/shown-components.ts';
 import { DetailTabsStore } from './detail-tabs-store.svelte.ts';
 import { normalizeDetailTabsConfig } from './detail-tabs.ts';
 import DetailTabsEditor from './DetailTabsEditor.svelte';
@@ -68,7 +68,7 @@ test('a tab that the keyboard moves keeps the focus', () => {
   const panel = document.getElementById('detail-tabs-editor')!;
   panel.dispatchEvent(Object.assign(new Event('toggle'), { newState: 'open' }));
   flushSync();
-  const grip = panel.querySelector('button')!;
+  const grip = findButton('Drag to reorder: Content')!;
   grip.focus();
   grip.dispatchEvent(new KeyboardEvent('keydown', { key: 'ArrowDown', bubbles: true }));
   expect(panel.querySelectorAll('h3 + div > div')[1]?.contains(grip)).toBe(true);
