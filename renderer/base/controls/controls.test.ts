@@ -3,7 +3,6 @@ import { afterEach, expect, test, vi } from 'vitest';
 import { until } from '../../../tests/until.ts';
 import Checkbox from './Checkbox.svelte';
 import ConfirmDialog from './ConfirmDialog.svelte';
-import { ignoreHeldPress } from './first-press.ts';
 import { pageEntries } from './page-entries.ts';
 import SearchBar from './SearchBar.svelte';
 
@@ -64,11 +63,9 @@ test.each([
   const element = document.body.appendChild(document.createElement(tag));
   const onKey = vi.fn();
   element.addEventListener('keydown', onKey);
-  window.addEventListener('keydown', ignoreHeldPress, true);
   expect(press(element, key)).toBe(true);
   expect(press(element, key, { repeat: true })).toBe(expected);
   expect(onKey).toHaveBeenCalledTimes(expected ? 2 : 1);
-  window.removeEventListener('keydown', ignoreHeldPress, true);
   element.remove();
 });
 

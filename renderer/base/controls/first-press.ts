@@ -10,9 +10,14 @@ export function markUnseen(event: PointerEvent & { currentTarget: Element }): vo
 
 /**
  * For `onkeydowncapture` of a window: a held Enter or Space presses only one button, and only once.
- * Where the key writes text, it still repeats.
+ * Where the key writes text, it still repeats. While a player composes Japanese or Chinese text, all
+ * keys are meant for that: Escape takes back the last word, and must not close the dialog.
  */
-export function ignoreHeldPress(event: KeyboardEvent): void {
+export function ignoreStrayKey(event: KeyboardEvent): void {
+  if (event.isComposing) {
+    event.stopImmediatePropagation();
+    return;
+  }
   const writesIn = { Enter: 'textarea', ' ': 'input, textarea' }[event.key];
   if (!event.repeat || !writesIn || (event.target as Element).matches(writesIn)) return;
   event.preventDefault();

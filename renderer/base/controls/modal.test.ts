@@ -38,6 +38,12 @@ test.each([
   expect(closed).toEqual(expected);
 });
 
+test('Escape that only takes back a word being composed in Japanese closes nothing', async () => {
+  await show('lower');
+  press('Escape', { isComposing: true });
+  expect(closed).toEqual([]);
+});
+
 test('a screen reader hears what stands below the title', async () => {
   await show('later');
   const ids = document.querySelector('[role=dialog]')!.getAttribute('aria-describedby')!;

@@ -1,5 +1,5 @@
 import { afterAll, afterEach, vi } from 'vitest';
-import { ignoreStrayPress } from '../controls/first-press.ts';
+import { ignoreStrayKey, ignoreStrayPress } from '../controls/first-press.ts';
 import { fakeApi } from './fake-api.ts';
 
 /** Adds browser functions that jsdom lacks. As jsdom draws nothing, animations end at once. */
@@ -52,6 +52,7 @@ function tellToggle(popover: HTMLElement, newState: string): void {
 // The windows do this too.
 window.addEventListener('click', ignoreStrayPress, true);
 window.addEventListener('dblclick', ignoreStrayPress, true);
+window.addEventListener('keydown', ignoreStrayKey, true);
 
 afterEach(() => fakeApi.reset());
 
