@@ -107,8 +107,9 @@ export async function runInstallJob(
 async function assertNotTaken(instanceId: string, files: string[]): Promise<void> {
   const { lacksFiles } = await getGames().isInstalled(instanceId);
   if (!lacksFiles) return;
-  // The game may lack files that were never there: on a Mac, the player's own Java can need those for
-  // another processor. Sizes don't count: a version's description may name wrong ones.
+  // The game may lack files that were never there: on a Mac, a Java that the player has chosen
+  // meanwhile can need those for another processor. Sizes don't count: a version's description may
+  // name wrong ones.
   const missing = await missingFiles(files.map((path) => ({ path, size: 0 })));
   if (missing.length === 0) return;
   const failure = { reason: 'files_taken', retryable: true, detail: '' } as const;
