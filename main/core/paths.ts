@@ -6,7 +6,7 @@ import { USER_DATA_DIR } from './user-data-dir.js';
 export { USER_DATA_DIR };
 
 export const PROGRAM_DIR = path.join(import.meta.dirname, '..', '..');
-/** Pictures that come with the program. */
+/** Files that the program reads, such as pictures. */
 export const RESOURCES_DIR = path.join(PROGRAM_DIR, 'resources');
 export const APP_ICON_FILE = path.join(RESOURCES_DIR, 'icon.png');
 /** The built pages of the windows. */

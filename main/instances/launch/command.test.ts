@@ -1,4 +1,4 @@
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, beforeAll, describe, expect, test } from 'vitest';
@@ -97,6 +97,7 @@ function build({ version, instance, platform = LINUX, env = {}, ...options }: Se
 const HARDENING = [
   '-Dlog4j2.formatMsgNoLookups=true',
   '-Djava.rmi.server.useCodebaseOnly=true',
+  '-Dcom.sun.jndi.ldap.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
 ];
@@ -356,6 +357,31 @@ test('the player’s variables win over all but the home of Java', () => {
     C: 'player',
     MINECRAFT_JRE_LOCATION: at('java'),
   });
+});
+
+test.each<[string, string | undefined, 'own' | 'game’s' | 'no']>([
+  ['2.0-beta9', undefined, 'own'],
+  ['2.8.1', '%msg%n', 'own'],
+  ['2.8.1', '%msg{nolookups}%n', 'game’s'],
+  ['2.0-beta9', '<RegexFilter', 'game’s'],
+  ['2.0-beta9-fixed', '%msg%n', 'game’s'],
+  ['2.10.0', '%msg%n', 'game’s'],
+  ['2.17.1', undefined, 'no'],
+])('log4j %s, whose game has the settings %j, gets %s settings', (log4j, settings, expected) => {
+  const file = { id: 'game.xml', url: '', sha1: '', size: 1 };
+  const games = at('assets', 'log_configs', file.id);
+  mkdirSync(path.dirname(games), { recursive: true });
+  writeFileSync(games, settings ?? '');
+  const client = { argument: '-Dlog4j.configurationFile=${path}', file, type: '' };
+  const { args } = build({
+    version: {
+      libraries: [{ name: `org.apache.logging.log4j:log4j-core:${log4j}` }],
+      logging: settings === undefined ? {} : { client },
+    },
+  });
+  const named = args.find((arg) => arg.startsWith('-Dlog4j.'))?.split('=')[1];
+  if (expected === 'own') expect(readFileSync(new URL(named!), 'utf8')).toContain('<RegexFilter');
+  else expect(named).toBe(expected === 'no' ? undefined : games);
 });
 
 test('refuses version descriptions whose paths lead out of the folders', () => {

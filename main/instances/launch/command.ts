@@ -3,7 +3,6 @@ import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { AppSettings } from '../../../bridge/records/settings.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
-import { safeJoinInside } from '../../base/files/safe-paths.ts';
 import { createLogger } from '../../base/log.ts';
 import {
   affordableMemoryMb,
@@ -16,7 +15,11 @@ import { appSettings } from '../../core/settings.ts';
 import { VERSION } from '../../core/version.ts';
 import { withoutJavaOptions } from '../../gamefiles/java/java-command.ts';
 import { hostPlatform, type Platform } from '../../gamefiles/libraries/platform.ts';
-import { getClasspath, resolveLibraries } from '../../gamefiles/libraries/resolve-libraries.ts';
+import {
+  getClasspath,
+  resolveLibraries,
+  type ResolvedLibrary,
+} from '../../gamefiles/libraries/resolve-libraries.ts';
 import { clientJarPath } from '../../gamefiles/versions/version-folders.ts';
 import { getPlatform } from '../../platform/current.ts';
 import {
@@ -33,6 +36,7 @@ import {
   parseEnvVars,
   stripHeapArgs,
 } from './launch-options.ts';
+import { logSettingsArguments } from './log-settings.ts';
 
 const log = createLogger('Game/Command');
 
@@ -40,6 +44,7 @@ const log = createLogger('Game/Command');
 const HARDENING_JVM_ARGS: readonly string[] = [
   '-Dlog4j2.formatMsgNoLookups=true',
   '-Djava.rmi.server.useCodebaseOnly=true',
+  '-Dcom.sun.jndi.ldap.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.rmi.object.trustURLCodebase=false',
   '-Dcom.sun.jndi.cosnaming.object.trustURLCodebase=false',
 ];
@@ -90,6 +95,7 @@ export class LaunchCommandBuilder {
   readonly #options: LaunchCommandOptions;
   readonly #surroundings: LaunchSurroundings;
   readonly #clientJar: string;
+  readonly #libraries: ResolvedLibrary[];
   readonly #arguments: LaunchArguments;
 
   constructor(options: LaunchCommandOptions, surroundings: Partial<LaunchSurroundings> = {}) {
@@ -107,13 +113,17 @@ export class LaunchCommandBuilder {
       ...surroundings,
     };
     const { platform, librariesDir, assetsDir, versionsDir } = this.#surroundings;
-    this.#clientJar = clientJarPath(options.version.jar, versionsDir);
+    const { version } = options;
+    this.#clientJar = clientJarPath(version.jar, versionsDir);
+    const gamePlatform = { ...platform, arch: version.gameArch || platform.arch };
+    this.#libraries = resolveLibraries(version.libraries, gamePlatform);
+    const classpath = getClasspath(this.#libraries, librariesDir, this.#clientJar);
     this.#arguments = new LaunchArguments({
       ...options,
       platform,
       librariesDirectory: librariesDir,
       assetsDirectory: assetsDir,
-      classpath: this.#classpath(),
+      classpath: classpath.join(classpathSeparator(platform)),
       features: featuresOf(options),
     });
   }
@@ -131,7 +141,7 @@ export class LaunchCommandBuilder {
           ...HARDENING_JVM_ARGS,
           ...this.#systemProperties(),
           ...this.#arguments.buildJvmArguments(),
-          ...this.#logging(),
+          ...logSettingsArguments(version, this.#libraries, this.#surroundings.assetsDir),
         ]),
         version.mainClass,
         ...this.#arguments.buildGameArguments(),
@@ -143,16 +153,6 @@ export class LaunchCommandBuilder {
       cwd: gameDirectory,
       env: this.#environment(),
     };
-  }
-
-  #classpath(): string {
-    const { version } = this.#options;
-    const { platform, librariesDir } = this.#surroundings;
-    const gamePlatform = { ...platform, arch: version.gameArch || platform.arch };
-    const libraries = resolveLibraries(version.libraries, gamePlatform);
-    return getClasspath(libraries, librariesDir, this.#clientJar).join(
-      classpathSeparator(platform),
-    );
   }
 
   #heapSize(): string[] {
@@ -217,13 +217,6 @@ export class LaunchCommandBuilder {
       `-Xdock:name=${instance.name}`,
       ...(icon ? [`-Xdock:icon=${icon}`] : []),
     ];
-  }
-
-  #logging(): string[] {
-    const { argument, file } = this.#options.version.logging?.client ?? {};
-    if (!argument || !file?.id) return [];
-    const config = safeJoinInside(this.#surroundings.assetsDir, 'log_configs', file.id);
-    return [argument.replace('${path}', () => config)];
   }
 
   /** For older versions that have named options, but no placeholders for the window size. */
