@@ -94,6 +94,7 @@ function build({ version, instance, platform = LINUX, env = {}, ...options }: Se
   ).build();
 }
 
+const LENIENT = ['-XX:+UnlockExperimentalVMOptions', '-XX:+IgnoreUnrecognizedVMOptions'];
 const HARDENING = [
   '-Dlog4j2.formatMsgNoLookups=true',
   '-Djava.rmi.server.useCodebaseOnly=true',
@@ -126,7 +127,7 @@ test('all arguments stand in their order', () => {
   expect(command.args).toEqual([
     '-Xmx4096M',
     '-Xms512M',
-    '-XX:+IgnoreUnrecognizedVMOptions',
+    ...LENIENT,
     '-XX:+UseZGC',
     `-javaagent:${at('agent.jar')}`,
     '-Dtarnwick.dns=true',
@@ -166,7 +167,7 @@ describe('options of the JVM', () => {
     [
       'nothing that is suggested, when the player set only heap sizes',
       { version: { arguments: suggested }, instance: { jvmArgs: ['-Xms1G'] } },
-      ['-Xmx4096M', '-Xms512M', '-XX:+IgnoreUnrecognizedVMOptions', HARDENING[0]!],
+      ['-Xmx4096M', '-Xms512M', ...LENIENT, HARDENING[0]!],
     ],
     [
       'the usual collector, when nobody says anything',

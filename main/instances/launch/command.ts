@@ -50,6 +50,15 @@ const HARDENING_JVM_ARGS: readonly string[] = [
 ];
 
 /**
+ * Without these, Java doesn't start if the player's options are meant for another version of Java,
+ * or are experimental and he has removed the one that allows such.
+ */
+const LENIENT_JVM_ARGS: readonly string[] = [
+  '-XX:+UnlockExperimentalVMOptions',
+  '-XX:+IgnoreUnrecognizedVMOptions',
+];
+
+/**
  * With these system languages, many mods build names that don't exist, and the game crashes. In
  * Turkish and Azeri, the lower case of "I" is "ı"; the other languages have digits of their own.
  */
@@ -172,8 +181,7 @@ export class LaunchCommandBuilder {
 
   #jvmOptions(): string[] {
     const { jvmArgs } = this.#effectiveOptions();
-    // Without this, options meant for another Java version would keep Java from starting.
-    if (jvmArgs) return ['-XX:+IgnoreUnrecognizedVMOptions', ...stripHeapArgs(jvmArgs)];
+    if (jvmArgs) return [...LENIENT_JVM_ARGS, ...stripHeapArgs(jvmArgs)];
     const suggested = this.#arguments.buildDefaultUserJvmArguments();
     return stripHeapArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
   }
