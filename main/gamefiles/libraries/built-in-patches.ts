@@ -41,6 +41,9 @@ function lwjgl3(maker: string): LibraryPatch {
   return {
     id: 'lwjgl3-macos-arm64',
     rules: APPLE_SILICON,
+    // With the public `lwjgl-glfw`, a game older than 1.18 ends as soon as its window gets an icon.
+    // Such a game asks for an older Java. Without the patch, it runs in Rosetta.
+    ...(!maker && { minJava: 17 }),
     skipIf: [{ anyLibrary: { nameMatches: '^org\\.lwjgl:', hasNativeClassifier: MAC_NATIVES } }],
     libraryOverrides: [
       replace('lwjgl', '3.3.3', central, 785029),

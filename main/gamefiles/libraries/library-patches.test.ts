@@ -187,9 +187,11 @@ describe('the built-in patches', () => {
   });
 
   it.each([
-    [8, '1.0.0'],
-    [17, '1.1'],
-  ])('use public libraries when the maker publishes none, for Java %d', (majorVersion, bridge) => {
+    [8, '1.0.0', '3.2.2'],
+    [16, '1.1', '3.2.2'],
+    [17, '1.1', '3.3.3'],
+  ])('without libraries of the maker, use public ones that work with Java %d', (...expected) => {
+    const [majorVersion, bridge, lwjgl] = expected;
     replaceEndpoints({ MAKER_MAVEN_URL: '' });
     const libraries = [
       ...OLD_LWJGL3,
@@ -202,10 +204,11 @@ describe('the built-in patches', () => {
     const names = patched.map(({ name }) => name);
     expect(names.slice(2, 6)).toEqual([
       `ca.weblite:java-objc-bridge:${bridge}`,
-      'org.lwjgl:lwjgl-glfw:3.3.3',
+      `org.lwjgl:lwjgl-glfw:${lwjgl}`,
       'net.java.dev.jna:jna:5.12.1',
       'org.lwjgl.lwjgl:lwjgl:2.9.0',
     ]);
-    expect(names).toContain('org.lwjgl:lwjgl-glfw:3.3.3:natives-macos-arm64');
+    const natives = 'org.lwjgl:lwjgl-glfw:3.3.3:natives-macos-arm64';
+    expect(names.includes(natives)).toBe(majorVersion === 17);
   });
 });

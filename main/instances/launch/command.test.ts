@@ -321,6 +321,19 @@ describe('other systems', () => {
     expect(old.args).not.toContain('-XstartOnFirstThread');
   });
 
+  test.each([
+    ['arm64', 'x64', true],
+    ['arm64', 'arm64', false],
+    ['x64', 'x64', false],
+  ])(
+    'on a Mac with %s, a game for %s has no early window of Forge: %s',
+    (arch, gameArch, isOff) => {
+      const mac: Platform = { os: 'osx', arch, version: '23.1' };
+      const { args } = build({ platform: mac, version: { gameArch } });
+      expect(args.includes('-Dfml.earlyprogresswindow=false')).toBe(isOff);
+    },
+  );
+
   test('on Windows a variable has one value, however it is written', () => {
     const { args, env } = build({
       platform: WINDOWS,

@@ -212,7 +212,8 @@ export class LaunchCommandBuilder {
 
   #macProperties(): string[] {
     const { version, instance } = this.#options;
-    const { assetsDir } = this.#surroundings;
+    const { assetsDir, platform } = this.#surroundings;
+    const isInRosetta = version.gameArch !== platform.arch;
     // Old versions use LWJGL 2, which doesn't work with `-XstartOnFirstThread`.
     const isOld = version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
     const icon = [
@@ -221,6 +222,8 @@ export class LaunchCommandBuilder {
     ].find((file) => existsSync(file));
     return [
       ...(isOld ? [] : ['-XstartOnFirstThread']),
+      // In Rosetta, the window that Forge shows while it loads leaves an error that ends the game.
+      ...(isInRosetta ? ['-Dfml.earlyprogresswindow=false'] : []),
       '-Dapple.laf.useScreenMenuBar=true',
       `-Xdock:name=${instance.name}`,
       ...(icon ? [`-Xdock:icon=${icon}`] : []),
