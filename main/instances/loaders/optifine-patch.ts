@@ -37,8 +37,9 @@ export async function patchOptifine(
   const olderMark = path.join(folder, '.optifine-done');
   const installer = await sha1File(installerJarPath);
   const isPlayed = findPlayedVersions().includes(versionId);
-  // If the mark of an older launcher is there, that one was the last to patch: it may share the folder.
-  // Its mark names no installer, so it only counts while a running game needs the library.
+  // An older launcher, which may share the data folder, has a mark of its own. While that one is
+  // there, the older launcher was the last to patch, and nobody knows with which installer. So its
+  // mark only counts while a running game needs the library.
   const isDone = existsSync(olderMark)
     ? isPlayed && (await isStepDone(olderMark))
     : await isStepDone(markFile, installer);
