@@ -117,6 +117,14 @@ test('worlds are listed with what the game knows of them, the last played first'
   expect(loadContentManifest('one').content).toEqual([]);
 });
 
+test('a world whose last save broke off is listed with what the save before it says', async () => {
+  const saved = writeLevelDat({ LevelName: 'Harbour', LastPlayed: 1000n });
+  addWorld('one', 'Broken off', { 'level.dat_old': saved });
+  addWorld('one', 'Damaged', { 'level.dat': 'damaged', 'level.dat_old': saved });
+  const known = { levelName: 'Harbour', lastPlayedMs: 1000 };
+  expect(await listWorlds('one')).toMatchObject([known, known]);
+});
+
 test('copies and moves never touch a world that is there', async () => {
   addWorld('one', 'World', { 'level.dat': 'mine', 'session.lock': '' });
   for (const name of ['World', 'World (2)']) addWorld('two', name, { 'level.dat': 'theirs' });

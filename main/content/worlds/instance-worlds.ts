@@ -10,7 +10,6 @@ import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
-import { statusOf } from '../../base/files/status.ts';
 import {
   addWhenComplete,
   clearHiddenLeftovers,
@@ -25,8 +24,7 @@ import { getInstances } from '../../core/registry.ts';
 import { folderMissing, isFolderMissing } from '../../gamefiles/missing-folder.ts';
 import { copyGameData } from '../imports/game-folder-copy.ts';
 import { loadContentManifest, saveContentManifest } from '../manager/content-manifest.ts';
-import { readDataVersion, readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
-import { LEVEL_FILE } from './world-archive.ts';
+import { isWorldFolder, readDataVersion, readLevelDat, UNKNOWN_LEVEL } from './level-data.ts';
 import { deleteWorldFolder, isWorldLocked, lastOpening } from './world-folders.ts';
 import { readWorldIcon } from './world-icon.ts';
 import { isInvalidWorldFolderName, uniqueWorldFolderName } from './world-names.ts';
@@ -120,12 +118,8 @@ export async function mayBeFromNewerGame(
 ): Promise<boolean> {
   if (isInvalidWorldFolderName(folderName)) return true;
   const worldDir = path.join(savesDirOf(instance), folderName);
-  // The game uses the second file if the first is missing or damaged.
-  for (const name of [LEVEL_FILE, `${LEVEL_FILE}_old`]) {
-    const saved = await readDataVersion(path.join(worldDir, name));
-    if (saved !== null) return saved > dataVersion;
-  }
-  return existsSync(worldDir);
+  const saved = await readDataVersion(worldDir);
+  return saved === null ? existsSync(worldDir) : saved > dataVersion;
 }
 
 function savesDirOf({ directory }: InstanceRecord): string {
@@ -139,13 +133,12 @@ async function readWorld(
   projectId: string | undefined,
 ): Promise<WorldInfo | undefined> {
   const worldDir = path.join(savesDirOf(instance), folderName);
-  const levelFile = path.join(worldDir, LEVEL_FILE);
-  if (!(await statusOf(levelFile))) return undefined;
+  if (!(await isWorldFolder(worldDir))) return undefined;
   const [status, icon, sizeBytes, level, locked] = await Promise.all([
     stat(worldDir).catch(() => undefined),
     readWorldIcon(instance, folderName),
     folderSize(worldDir),
-    readLevelDat(levelFile),
+    readLevelDat(worldDir),
     isWorldLocked(worldDir),
   ]);
   if (!status) return undefined;

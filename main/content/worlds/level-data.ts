@@ -1,7 +1,15 @@
+import path from 'node:path';
 import type { WorldGameMode } from '../../../bridge/records/worlds.ts';
+import { statusOf } from '../../base/files/status.ts';
 import { readNbtFile, type NbtCompound, type NbtValue } from '../nbt.ts';
 
-/** What the game keeps of a world in its file "level.dat". */
+/**
+ * A folder with one of these files is a world. The second one is from the save before. The game reads
+ * it if the first is damaged, or missing because the last save broke off.
+ */
+export const LEVEL_FILES: readonly string[] = ['level.dat', 'level.dat_old'];
+
+/** What the game keeps of a world in its level file. */
 export interface LevelDatSummary {
   /** Empty when unknown. */
   levelName: string;
@@ -22,9 +30,14 @@ const GAME_MODES: readonly WorldGameMode[] = ['survival', 'creative', 'adventure
 /** The latest time that a `Date` can hold. */
 const LATEST_MS = 8.64e15;
 
-/** Null when the file can't be read. */
-export async function readLevelDat(file: string): Promise<LevelDatSummary | null> {
-  const data = await readData(file);
+export async function isWorldFolder(folder: string): Promise<boolean> {
+  const files = await Promise.all(LEVEL_FILES.map((name) => statusOf(path.join(folder, name))));
+  return files.some(Boolean);
+}
+
+/** Null when no level file can be read. */
+export async function readLevelDat(worldDir: string): Promise<LevelDatSummary | null> {
+  const data = await readData(worldDir);
   if (!data) return null;
   const levelName = data.get('LevelName');
   return {
@@ -36,18 +49,22 @@ export async function readLevelDat(file: string): Promise<LevelDatSummary | null
 }
 
 /**
- * The number of the version that saved the world last, 0 for those from before 1.9. Null when the file
- * can't be read.
+ * The number of the version that saved the world last, 0 for those from before 1.9. Null when no level
+ * file can be read.
  */
-export async function readDataVersion(file: string): Promise<number | null> {
-  const data = await readData(file);
+export async function readDataVersion(worldDir: string): Promise<number | null> {
+  const data = await readData(worldDir);
   return data && Number(data.get('DataVersion') ?? 0);
 }
 
-async function readData(file: string): Promise<NbtCompound | null> {
-  const root = await readNbtFile(file, { depth: 2 }).catch(() => undefined);
-  const data = root?.get('Data');
-  return data instanceof Map ? data : null;
+async function readData(worldDir: string): Promise<NbtCompound | null> {
+  for (const name of LEVEL_FILES) {
+    const file = path.join(worldDir, name);
+    const root = await readNbtFile(file, { depth: 2 }).catch(() => undefined);
+    const data = root?.get('Data');
+    if (data instanceof Map) return data;
+  }
+  return null;
 }
 
 function toTime(value: NbtValue | undefined): number {

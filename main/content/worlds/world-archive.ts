@@ -6,12 +6,10 @@ import { addWhenComplete } from '../../base/files/whole-folders.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { listZipEntries } from '../../base/files/zip-read.ts';
 import { createLogger } from '../../base/log.ts';
+import { LEVEL_FILES } from './level-data.ts';
 import { freeWorldFolderName, sanitizeWorldFolderName } from './world-names.ts';
 
 const log = createLogger('Worlds');
-
-/** Every world has this file directly in its folder. */
-export const LEVEL_FILE = 'level.dat';
 
 export interface InstalledWorld {
   folderName: string;
@@ -57,9 +55,10 @@ export async function installWorldArchive(
  */
 function findWorldFolder(names: string[]): string {
   if (names.length === 0) throw new Error('World archive is empty');
-  const folders = names
-    .filter((name) => path.posix.basename(name) === LEVEL_FILE)
-    .map((name) => (name === LEVEL_FILE ? '' : path.posix.dirname(name)));
+  const levelFiles = names.filter((name) => LEVEL_FILES.includes(path.posix.basename(name)));
+  const folders = [
+    ...new Set(levelFiles.map((file) => (file.includes('/') ? path.posix.dirname(file) : ''))),
+  ];
   const depthOf = (folder: string): number => (folder ? folder.split('/').length : 0);
   const depth = Math.min(...folders.map(depthOf));
   const [world, ...others] = folders.filter((folder) => depthOf(folder) === depth);
