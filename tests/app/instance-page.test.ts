@@ -65,6 +65,11 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   player.explainFailure(program);
   const level = writeLevelDat({ LevelName: '§6Our Island', LastPlayed: 1_700_000_000_000n });
   write(program.inInstance('harbour', 'saves/New World/level.dat'), level);
+  // Of so many worlds, only the rows on screen are drawn.
+  const oldLevel = writeLevelDat({ LastPlayed: 1n });
+  for (let run = 1; run <= 250; run++) {
+    write(program.inInstance('harbour', `saves/Run ${run}/level.dat`), oldLevel);
+  }
   const picture = sharp({ create: { width: 1280, height: 720, channels: 3, background: 'teal' } });
   write(program.inInstance('harbour', 'screenshots/Größe 1.png'), await picture.png().toBuffer());
   const outside = ['map.txt', 'list.txt'].map((name) => path.join(program.home, name));
@@ -98,6 +103,8 @@ test('files, worlds, screenshots and the log of an instance are in its page', as
   expect(readFileSync(program.inInstance('harbour', 'plan.md'), 'utf8')).toBe('text');
 
   await player.press('Worlds');
+  await player.see('251 world(s)');
+  expect((await player.page.$$('li [aria-label="Play world"]')).length).toBeLessThan(50);
   await choose('New World', 'Copy to instance...');
   await player.take('destinations');
   await player.page.locator('[role="dialog"] li button').click();
