@@ -149,6 +149,15 @@ describe('the tab', () => {
     expect(fakeApi.calls('content.worlds.delete')).toEqual([['redstone', 'survival_backup']]);
   });
 
+  test('if worlds share a name, the question before a deletion names the folder', async () => {
+    worlds = ['City', 'City (2)'].map((folder) => world(folder, { levelName: 'City' }));
+    press('Refresh');
+    await settle();
+    openMenu();
+    press('Delete world');
+    expect(document.querySelector('[role=dialog]')!.textContent).toContain('"saves/City"');
+  });
+
   test('a copied world is in the list of the instance to which the player has gone meanwhile', async () => {
     const copied = Promise.withResolvers<SuccessResult>();
     fakeApi.answer({ content: { worlds: { copy: () => copied.promise } } });
