@@ -21,8 +21,9 @@ export interface WorldInfo {
 }
 
 /**
- * If a move fails after copying the world, both worlds stay; `newFolderName` is the copy's folder.
- * `code`: the error code, such as "ENOSPC".
+ * If a copy or a move fails after copying the world, both worlds stay; `newFolderName` is the copy's
+ * folder. `code`: the error code, such as "ENOSPC", or "WORLD_PLAYED" if the game has opened the world
+ * while it was copied.
  */
 export type WorldOperationResult = SuccessResult<
   { newFolderName?: string },

@@ -174,6 +174,7 @@ export const PARAMETERS = {
   welcome_merge_separate_desc: ['count', 'size'],
   welcome_merge_separate_hint: ['count'],
   welcome_merge_version_loader: ['version', 'loader'],
+  worlds_copy_played: ['name', 'instance'],
   worlds_copy_success_message: ['name', 'instance'],
   worlds_delete_confirm_message: ['name'],
   worlds_destination_subtitle: ['name'],

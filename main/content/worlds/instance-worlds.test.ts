@@ -243,6 +243,31 @@ test('what a killed program left of a world is cleared, and never listed', async
   await until(() => expect(readdirSync(savesOf('one')).sort()).toEqual(own));
 });
 
+test('a copy of a world that was opened meanwhile stays, but the player is told', async () => {
+  mkdirSync(savesOf('two'), { recursive: true });
+  playDuringTransfer('World', 'two');
+  expect(await copyWorld('one', 'World', 'two')).toEqual({
+    success: false,
+    error: expect.any(String),
+    code: 'WORLD_PLAYED',
+    newFolderName: 'World',
+  });
+  expect(readdirSync(path.join(savesOf('two'), 'World'))).toEqual(['level.dat']);
+});
+
+/** Adds a world that the game opens and closes before its copy in the other instance is complete. */
+function playDuringTransfer(name: string, toId: string): void {
+  addWorld('one', name, { 'level.dat': 'old', 'session.lock': '' });
+  // Drives count time in steps: without this, both openings of the world could get the same time.
+  utimesSync(path.join(savesOf('one'), name, 'session.lock'), 0, 0);
+  const playing = setInterval(() => {
+    if (!readdirSync(savesOf(toId)).some(isHidden)) return;
+    clearInterval(playing);
+    addWorld('one', name, { 'level.dat': 'new', 'session.lock': '' });
+  }, 1);
+  onTestFinished(() => clearInterval(playing));
+}
+
 /** Another file system, with the worlds of instance "two". */
 function makeVolume(): string {
   const volume = mkdtempSync('/dev/shm/worlds-');
@@ -259,17 +284,8 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume unless playe
   expect(readFileSync(path.join(volume, 'World/level.dat'), 'utf8')).toBe('mine');
   expect(readdirSync(savesOf('one'))).toEqual([]);
 
-  addWorld('one', 'Played', { 'level.dat': 'old', 'session.lock': '' });
-  // Drives count time in steps: without this, both openings of the world could get the same time.
-  utimesSync(path.join(savesOf('one'), 'Played/session.lock'), 0, 0);
-  // The game opens and closes the world before the copy is complete.
-  const playing = setInterval(() => {
-    if (!readdirSync(volume).some(isHidden)) return;
-    clearInterval(playing);
-    addWorld('one', 'Played', { 'level.dat': 'new', 'session.lock': '' });
-  }, 1);
+  playDuringTransfer('Played', 'two');
   const moved = await moveWorld('one', 'Played', 'two');
-  clearInterval(playing);
   expect(moved).toMatchObject({
     newFolderName: 'Played',
     error: expect.stringContaining('played meanwhile'),

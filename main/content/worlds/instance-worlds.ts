@@ -88,13 +88,22 @@ export async function deleteWorld(
   });
 }
 
-/** Works even while the game has the world open. */
+/**
+ * Works even while the game has the world open. If the game opens it only during the copy, the copy
+ * stays, but the player is told to make it again: parts of it may be older than the rest.
+ */
 export function copyWorld(
   fromId: string,
   folderName: string,
   toId: string,
 ): Promise<WorldOperationResult> {
-  return transfer(fromId, folderName, toId, copyWorldFolder);
+  return transfer(fromId, folderName, toId, async (places) => {
+    const openedBefore = await lastOpening(places.worldDir);
+    const copied = await copyWorldFolder(places);
+    if (!copied.success || (await lastOpening(places.worldDir)) === openedBefore) return copied;
+    const error = 'The world was opened in Minecraft while it was copied. Copy it again.';
+    return { ...copied, success: false, error, code: 'WORLD_PLAYED' };
+  });
 }
 
 export async function moveWorld(

@@ -158,6 +158,17 @@ describe('the tab', () => {
     expect(document.querySelector('[role=dialog]')!.textContent).toContain('"saves/City"');
   });
 
+  test('a copy that mixes two states of a world is named, and not called a success', async () => {
+    const answer = { success: false, error: '', code: 'WORLD_PLAYED', newFolderName: 'Old (2)' };
+    fakeApi.answer({ content: { worlds: { copy: () => answer } } });
+    openMenu();
+    press('Copy to instance...');
+    document.querySelector<HTMLElement>('[role=dialog] li button')!.click();
+    await settle();
+    expect(alertDialogStore.title).toBe('Copy failed');
+    expect(alertDialogStore.message).toContain('The copy "Old (2)" in ');
+  });
+
   test('a copied world is in the list of the instance to which the player has gone meanwhile', async () => {
     const copied = Promise.withResolvers<SuccessResult>();
     fakeApi.answer({ content: { worlds: { copy: () => copied.promise } } });
