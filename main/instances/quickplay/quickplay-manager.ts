@@ -30,6 +30,9 @@ const log = createLogger('Quickplay');
 
 const MAX_ENTRIES = 8;
 
+/** The address of a world that somebody has opened to the local network. Each time, its port is new. */
+const LAN_WORLD = /^(?:10|172\.(?:1[6-9]|2\d|3[01])|192\.168)\.[\d.]+:[3-6]\d{4}$/;
+
 type UpdateListener = (accountKey: string, entries: QuickplayEntry[]) => void;
 
 /** Names an entry by `id` and `configId`, or by `id` and `type` where `configId` is undefined. */
@@ -91,9 +94,9 @@ export class QuickplayManager {
     const played = { type, epochLastPlayedTimeMs: this.#clock.now() };
     const game = { gamemode, type };
     const entries = this.#lists.get(accountKey) ?? [];
-    const entry = findEntry(entries, run);
+    const entry = findEntry(entries, run) ?? findLanWorld(entries, run);
     if (entry) {
-      Object.assign(entry, played, name && { name });
+      Object.assign(entry, { id }, played, name && { name });
       if (configId !== undefined) entry.javaInstance = { configId, game };
       else if (entry.javaInstance) entry.javaInstance.game = game;
     } else {
@@ -224,6 +227,18 @@ function findEntry(
       (configId === undefined
         ? entry.type === type
         : (entry.javaInstance?.configId ?? null) === configId),
+  );
+}
+
+/** Finds the entry of a world in the local network that had another address when it was last played. */
+function findLanWorld(
+  entries: QuickplayEntry[],
+  { id, name, configId }: Pick<QuickplayRun, 'id' | 'name'> & EntryName,
+): QuickplayEntry | undefined {
+  if (!LAN_WORLD.test(id)) return undefined;
+  return entries.find(
+    (entry) =>
+      LAN_WORLD.test(entry.id) && entry.name === name && entry.javaInstance?.configId === configId,
   );
 }
 

@@ -75,6 +75,21 @@ describe('the list', () => {
     expect(left).toEqual(['one']);
   });
 
+  test('has one entry for a friend’s world in the local network, whatever its address now is', () => {
+    const manager = open();
+    const join = (id: string, name = 'Alex - City', configId = 'one') =>
+      manager.addOrUpdateInstance('me', { id, name, type: 'multiplayer', configId });
+    join('192.168.0.7:51234');
+    manager.setPinned('me', { id: '192.168.0.7:51234', type: 'multiplayer' }, true);
+    join('192.168.0.9:30000');
+    expect(manager.getInstances('me')).toMatchObject([{ id: '192.168.0.9:30000', pinned: true }]);
+    join('192.168.0.9:40000', 'Alex - Island');
+    join('192.168.0.9:40001', 'Alex - City', 'two');
+    join('192.168.0.9:25566');
+    join('172.15.0.9:40000');
+    expect(ids(manager)).toHaveLength(5);
+  });
+
   test('takes changes of an entry; an empty icon removes the old one', () => {
     const manager = open();
     play(manager, 'world');
