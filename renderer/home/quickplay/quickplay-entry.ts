@@ -13,6 +13,15 @@ export function instanceIdOf({ javaInstance }: QuickplayEntry): string {
   return javaInstance?.configId ?? LATEST_RELEASE_ID;
 }
 
+/**
+ * What the bar calls an entry: its name. If others share that, as all servers without a name of their
+ * own do, it is the address or the world's folder. A realm keeps its name, since its id is a mere number.
+ */
+export function titleOf(entry: QuickplayEntry, entries: readonly QuickplayEntry[]): string {
+  const isShared = entries.some(({ id, name }) => name === entry.name && id !== entry.id);
+  return isShared && entry.type !== 'realms' ? entry.id : entry.name;
+}
+
 /** Returns all pinned entries, and as many recent ones as the bar still has room for. */
 export function shownEntries(entries: readonly QuickplayEntry[]): {
   pinned: QuickplayEntry[];

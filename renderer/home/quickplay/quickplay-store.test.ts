@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { QuickplayEntry } from '../../../bridge/records/quickplay.ts';
 import { fakeApi } from '../../base/testing/fake-api.ts';
-import { shownEntries } from './quickplay-entry.ts';
+import { shownEntries, titleOf } from './quickplay-entry.ts';
 import { QuickplayStore } from './quickplay-store.svelte.ts';
 
 const entry = (name: string, pinned = false): QuickplayEntry => ({
@@ -77,6 +77,33 @@ test('codes for colours are removed from the names of worlds', async () => {
   await load('alex', '§6§lMeadow');
   fakeApi.fire('quickplay:updated', [entry('§6§lMeadow'), entry('§r')]);
   expect(names()).toEqual(['Meadow', '§r']);
+});
+
+test('entries that share a name show the address, or the world’s folder', () => {
+  const named = (id: string, name: string, fields: Partial<QuickplayEntry> = {}) => ({
+    ...entry(id),
+    name,
+    ...fields,
+  });
+  const entries = [
+    named('mc.example', 'Minecraft Server', { type: 'multiplayer' }),
+    named('10.0.0.1', 'Minecraft Server', { type: 'multiplayer' }),
+    named('City (2)', 'City'),
+    named('City', 'City'),
+    named('7', 'City', { type: 'realms' }),
+    named('New World', 'Home'),
+    // The same world in another instance, which the tile names.
+    named('New World', 'Home'),
+  ];
+  expect(entries.map((each) => titleOf(each, entries))).toEqual([
+    'mc.example',
+    '10.0.0.1',
+    'City (2)',
+    'City',
+    'City',
+    'Home',
+    'Home',
+  ]);
 });
 
 test('the more entries are pinned, the fewer recent ones are shown', () => {
