@@ -64,7 +64,14 @@ export class WindowStateKeeper {
     const bringBack = (): void => this.#bringBack(window);
     // A hidden, minimised or maximised window can't be placed, so its place is checked when it comes
     // back. A missing screen may be there again by then.
-    for (const event of ['shown', 'focused', 'resized'] as const) window.on(event, bringBack);
+    window.on('shown', bringBack);
+    // A game that has lowered the screen's resolution restores it only after this window has got the
+    // focus. So a window that can be found stays as it is.
+    const bringBackLost = (): void => {
+      if (!isFindable(window.getBounds(), this.#screens.list())) bringBack();
+    };
+    window.on('focused', bringBackLost);
+    window.on('resized', bringBackLost);
     const stopWatching = this.#screens.onChange(bringBack);
     window.on('closed', () => {
       clearTimeout(timer);

@@ -202,8 +202,15 @@ describe('the main window', () => {
       expect(window.getBounds()).toEqual(small);
     }
 
+    // A game has lowered the resolution, and restores it once the player has left the game.
     platform.screen.change([display(screen)]);
     window.setBounds({ x: 5, y: 6, width: 1300, height: 900 });
+    window.minimize();
+    platform.screen.change([display(small)]);
+    window.restore();
+    platform.screen.change([display(screen)]);
+    expect(window.getBounds()).toEqual({ x: 5, y: 6, width: 1300, height: 900 });
+
     window.close();
     const maximized = openMain();
     maximized.maximize();
