@@ -293,6 +293,21 @@ test.runIf(existsSync('/dev/shm'))('a world moves to another volume unless playe
   expect(readFileSync(path.join(savesOf('one'), 'Played/level.dat'), 'utf8')).toBe('new');
 });
 
+test.runIf(existsSync('/dev/shm'))(
+  'a world stays if one of its files can’t be copied',
+  async () => {
+    const volume = makeVolume();
+    addWorld('one', 'World', { 'level.dat': 'mine' });
+    // No UTF-8, as old archives on Linux have it.
+    writeFileSync(Buffer.from(path.join(savesOf('one'), 'World/M\u00fasica'), 'latin1'), 'mine');
+    expect(await moveWorld('one', 'World', 'two')).toMatchObject({
+      success: false,
+      error: expect.stringContaining('World/M\ufffdsica'),
+    });
+    expect([readdirSync(savesOf('one')), readdirSync(volume)]).toEqual([['World'], []]);
+  },
+);
+
 test.runIf(existsSync('/dev/shm'))('a world stays if the drive it moves to is lost', async () => {
   const volume = makeVolume();
   addWorld('one', 'World', { 'level.dat': 'mine' });

@@ -5,6 +5,7 @@ import type { ContentItem } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { WorldInfo, WorldOperationResult } from '../../../bridge/records/worlds.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { measureTrees } from '../../base/files/copy-trees.ts';
 import { flushFolder } from '../../base/files/flush.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { renameFile } from '../../base/files/held-files.ts';
@@ -212,6 +213,13 @@ async function moveWorldFolder(places: Places): Promise<WorldOperationResult> {
     }
   } catch (error) {
     if (errorCode(error) !== 'EXDEV') return refused(error);
+  }
+  try {
+    // What can't be copied would be lost with the source.
+    const destination = path.join(targetSavesDir, newFolderName);
+    await measureTrees([{ source: worldDir, destination }], { needsAll: true });
+  } catch (error) {
+    return refused(error);
   }
   const openedBefore = await lastOpening(worldDir);
   const copied = await copyWorldFolder(places);
