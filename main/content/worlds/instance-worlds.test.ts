@@ -255,6 +255,17 @@ test('a copy of a world that was opened meanwhile stays, but the player is told'
   expect(readdirSync(path.join(savesOf('two'), 'World'))).toEqual(['level.dat']);
 });
 
+test.runIf(platformInfo.isLinux)('an open world is copied without a word', async () => {
+  mkdirSync(savesOf('two'), { recursive: true });
+  playDuringTransfer('World', 'two');
+  const close = await openWorld(path.join(savesOf('one'), 'World'));
+  try {
+    expect(await copyWorld('one', 'World', 'two')).toMatchObject({ success: true });
+  } finally {
+    await close();
+  }
+});
+
 /** Adds a world that the game opens and closes before its copy in the other instance is complete. */
 function playDuringTransfer(name: string, toId: string): void {
   addWorld('one', name, { 'level.dat': 'old', 'session.lock': '' });

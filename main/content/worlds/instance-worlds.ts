@@ -99,9 +99,12 @@ export function copyWorld(
   toId: string,
 ): Promise<WorldOperationResult> {
   return transfer(fromId, folderName, toId, async (places) => {
+    // The time of an open world says nothing: Windows may change it when the game closes the file.
+    const wasOpen = await isWorldLocked(places.worldDir);
     const openedBefore = await lastOpening(places.worldDir);
     const copied = await copyWorldFolder(places);
-    if (!copied.success || (await lastOpening(places.worldDir)) === openedBefore) return copied;
+    if (!copied.success || wasOpen) return copied;
+    if ((await lastOpening(places.worldDir)) === openedBefore) return copied;
     const error = 'The world was opened in Minecraft while it was copied. Copy it again.';
     return { ...copied, success: false, error, code: 'WORLD_PLAYED' };
   });
