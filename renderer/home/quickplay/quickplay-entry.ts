@@ -15,11 +15,19 @@ export function instanceIdOf({ javaInstance }: QuickplayEntry): string {
 
 /**
  * What the bar calls an entry: its name. If others share that, as all servers without a name of their
- * own do, it is the address or the world's folder. A realm keeps its name, since its id is a mere number.
+ * own do, it is the address or the world's folder. A realm keeps its name, since its id is a mere number,
+ * and so does a world if the others are in other instances: the tile names the instance, too.
  */
 export function titleOf(entry: QuickplayEntry, entries: readonly QuickplayEntry[]): string {
-  const isShared = entries.some(({ id, name }) => name === entry.name && id !== entry.id);
-  return isShared && entry.type !== 'realms' ? entry.id : entry.name;
+  const { id, name, type } = entry;
+  if (type === 'realms') return name;
+  const isShared = entries.some(
+    (other) =>
+      other.name === name &&
+      other.id !== id &&
+      (type === 'multiplayer' || instanceIdOf(other) === instanceIdOf(entry)),
+  );
+  return isShared ? id : name;
 }
 
 /** Returns all pinned entries, and as many recent ones as the bar still has room for. */

@@ -85,6 +85,7 @@ test('entries that share a name show the address, or the world’s folder', () =
     name,
     ...fields,
   });
+  const game = { gamemode: 'survival', type: 'singleplayer' } as const;
   const entries = [
     named('mc.example', 'Minecraft Server', { type: 'multiplayer' }),
     named('10.0.0.1', 'Minecraft Server', { type: 'multiplayer' }),
@@ -92,8 +93,8 @@ test('entries that share a name show the address, or the world’s folder', () =
     named('City', 'City'),
     named('7', 'City', { type: 'realms' }),
     named('New World', 'Home'),
-    // The same world in another instance, which the tile names.
-    named('New World', 'Home'),
+    // A world in another instance, which the tile names.
+    named('Home', 'Home', { javaInstance: { configId: 'attic', game } }),
   ];
   expect(entries.map((each) => titleOf(each, entries))).toEqual([
     'mc.example',
