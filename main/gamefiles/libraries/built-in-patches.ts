@@ -13,8 +13,8 @@ const MAC_NATIVES = 'natives-macos-arm64';
 
 /**
  * The patches that come with the program: they let old versions of the game run on Apple silicon.
- * Versions with LWJGL 2 need a library that only the repository of this launcher's maker has. For
- * many others, public libraries are enough.
+ * Versions before 1.18 need libraries that only the repository of this launcher's maker has. For
+ * later ones, public libraries are enough.
  */
 export function builtInPatches(): LibraryPatchSet {
   const maker = endpointTable.MAKER_MAVEN_URL;
