@@ -37,7 +37,7 @@ export function searchable(text: string): string {
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()
-    .replace(/[łøđıßæœ]/g, (letter) => PLAIN_LETTERS[letter]!);
+    .replace(/\P{ASCII}/gu, (letter) => PLAIN_LETTERS[letter] ?? letter);
 }
 
 /** Orders names as the language of the system does. */
