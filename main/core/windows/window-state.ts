@@ -66,9 +66,11 @@ export class WindowStateKeeper {
     // back. A missing screen may be there again by then.
     window.on('shown', bringBack);
     // A game that has lowered the screen's resolution restores it only after this window has got the
-    // focus. So a window that can be found stays as it is.
+    // focus. So a window that can be found and is only too large stays as it is.
     const bringBackLost = (): void => {
-      if (!isFindable(window.getBounds(), this.#screens.list())) bringBack();
+      const bounds = window.getBounds();
+      const displays = this.#screens.list();
+      if (isFitting(bounds, displays) || !isFindable(bounds, displays)) bringBack();
     };
     window.on('focused', bringBackLost);
     window.on('resized', bringBackLost);

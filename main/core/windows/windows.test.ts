@@ -202,6 +202,14 @@ describe('the main window', () => {
       expect(window.getBounds()).toEqual(small);
     }
 
+    // The second screen came while the window was minimised, and goes after the window moved there.
+    window.minimize();
+    platform.screen.change(both);
+    window.restore();
+    window.setBounds(place);
+    platform.screen.change([display(small)]);
+    expect(window.getBounds()).toEqual(small);
+
     // A game has lowered the resolution, and restores it once the player has left the game.
     platform.screen.change([display(screen)]);
     window.setBounds({ x: 5, y: 6, width: 1300, height: 900 });
