@@ -226,6 +226,12 @@ it('works without information on the graphics cards', async () => {
   const offload = { ...unknown, getGpuOffload: async () => ({ target: {} }) };
   expect((await analyse([], offload))[0]?.actions).toContainEqual(useDedicatedGpu);
   expect((await analyse([], laptop(false)))[0]?.actions).toEqual([link('amd_drivers')]);
+  // A browser has named its own drawing library in place of the card.
+  const name = 'ANGLE (Intel, Intel(R) UHD Graphics 620 (0x00005917) Direct3D11, D3D11)';
+  const getGpuInfo = async () => ({ devices: [{ vendor: 'intel', name }], hasDedicated: false });
+  expect(await analyse([], { ...unknown, getGpuInfo })).toEqual([
+    { id: 'gpu_driver_generic', actions: [link('intel_drivers')] },
+  ]);
 });
 
 it.each([

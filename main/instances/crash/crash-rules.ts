@@ -145,7 +145,9 @@ function dedicatedGpuOffer({ gpu, canEnableDedicatedGpu }: CrashContext): CrashA
 }
 
 function gpuName({ glRenderer, gpu }: CrashContext): string | undefined {
-  return glRenderer ?? gpu.devices[0]?.name;
+  const name = glRenderer ?? gpu.devices[0]?.name;
+  // Browsers may name ANGLE, the library with which they draw, in place of the card.
+  return name?.startsWith('ANGLE') ? undefined : name;
 }
 
 function driverLink(context: CrashContext): CrashLinkId {
