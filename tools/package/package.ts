@@ -8,9 +8,10 @@ import { hasUpdateSources } from '../../main/core/updater/channels.ts';
 import { VERSION } from '../../main/core/version.ts';
 import { fail, root } from '../prepare.mjs';
 import { makeProgramFolder } from './program-folder.ts';
-import { writeRelease } from './release.ts';
+import { assertReleaseVersion, writeRelease } from './release.ts';
 import { readSigningKey } from './signing-key.ts';
 
+orFail(() => assertReleaseVersion(VERSION));
 // Ignores the environment variables of this machine: players don't have them.
 const settings = orFail(() => readBuildSettings(path.join(root, 'build-settings.json'), {}));
 /** The key is only needed if the program can look for updates. */

@@ -1,11 +1,21 @@
 import type { KeyObject } from 'node:crypto';
 import { mkdirSync, writeFileSync } from 'node:fs';
 import path from 'node:path';
+import { parse } from 'semver';
 import { hashFile } from '../../main/base/files/hash.ts';
 import { listFilesRecursive } from '../../main/base/files/walk.ts';
 import { writeZip } from '../../main/base/files/zip-write.ts';
 import type { ReleaseManifest } from '../../main/core/updater/release-manifest.ts';
 import { releaseFileName, signRelease, type Release } from '../../main/core/updater/release.ts';
+
+/** Fails unless the version is three plain numbers: copies of "4.1" would never update themselves. */
+export function assertReleaseVersion(version: string): void {
+  const known = parse(version);
+  if (known && version === `${known.major}.${known.minor}.${known.patch}`) return;
+  throw new Error(
+    `The version in package.json must be three numbers, such as "4.1.0". Copies of "${version}" might never update themselves.`,
+  );
+}
 
 /**
  * Packs a program folder into one archive, and writes beside it what the updater asks for: the
