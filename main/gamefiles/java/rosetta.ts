@@ -9,7 +9,8 @@ import { InstallError } from '../downloads/install-failure.ts';
 
 const log = createLogger('Java');
 
-const ROSETTA = '/Library/Apple/usr/share/rosetta/rosetta';
+/** Rosetta itself. An upgrade of macOS may remove it, but leave other files of Rosetta. */
+const ROSETTA = '/Library/Apple/usr/libexec/oah/libRosettaRuntime';
 
 /** The player enters this in Terminal. */
 export const INSTALL_ROSETTA = 'softwareupdate --install-rosetta';

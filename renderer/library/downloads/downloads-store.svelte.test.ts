@@ -114,7 +114,7 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   [
     'a Mac without Rosetta',
     { installFailure: { reason: 'rosetta_missing', retryable: true, detail: '' } },
-    "Meadow: This version of the game needs Rosetta, a part of macOS that isn't installed yet. Copy the command below, run it in Terminal and try again.",
+    "Meadow: This version of the game needs Rosetta, a part of macOS that isn't installed yet. Copy the command below, run it in Terminal and try again. If macOS no longer offers Rosetta, only newer versions of the game run on this Mac.",
     true,
   ],
   [
