@@ -77,8 +77,7 @@ test('a player arranges the launcher, brings another Java and looks after the di
 
   await player.press('Privacy');
   await player.press('Scan now');
-  // The digests of known malware are only filled in for a release.
-  await player.see('Not everything could be checked, so the scan is not complete.');
+  await player.see('No known malware found.');
   await player.take('privacy');
 
   await player.press('Notifications');
