@@ -7,6 +7,24 @@ export const OPTION_FILES: readonly string[] = [
   'hotbar.nbt',
 ];
 
+/**
+ * Mods, and folders from which some of them take their settings, blocks and items. If one isn't copied
+ * along with a world, the game removes all blocks from it that came from there.
+ */
+export const MOD_FOLDERS: readonly string[] = [
+  'mods',
+  'config',
+  'defaultconfigs',
+  'datapacks',
+  'global_packs',
+  'openloader',
+  'kubejs',
+  'scripts',
+  'groovy',
+  'Flan',
+  'tacz',
+];
+
 /** Folders in which mods keep maps, marked places and building plans, mostly sorted by world. */
 export const MAP_FOLDERS: readonly string[] = [
   'journeymap',

@@ -17,6 +17,7 @@ it.each([
   ['saves', true, true],
   ['backups', true, true],
   ['mods', true, false],
+  ['kubejs', true, false],
   ['replay_recordings', true, false],
   ['flashback', true, false],
   ['XaeroWaypoints', true, false],

@@ -8,7 +8,7 @@ import { ensureFreeSpace } from '../../base/files/disk-space.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
-import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../player-files.ts';
+import { MAP_FOLDERS, MOD_FOLDERS, OPTION_FILES, SERVER_FILES } from '../player-files.ts';
 
 const log = createLogger('Instance/Import');
 
@@ -26,8 +26,7 @@ const ALWAYS_SHARED = new Set([
   ...SERVER_FILES,
 ]);
 const SHARED_WHEN_MODDED = new Set([
-  'mods',
-  'config',
+  ...MOD_FOLDERS,
   'shaderpacks',
   'replay_recordings',
   'flashback',

@@ -16,7 +16,12 @@ import {
   loadContentManifest,
   saveContentManifest,
 } from '../../content/manager/content-manifest.ts';
-import { MAP_FOLDERS, OPTION_FILES, SERVER_FILES } from '../../content/player-files.ts';
+import {
+  MAP_FOLDERS,
+  MOD_FOLDERS,
+  OPTION_FILES,
+  SERVER_FILES,
+} from '../../content/player-files.ts';
 import { withFilesLock } from '../../core/instance-lock.ts';
 import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { isInstallComplete } from './install-complete.ts';
@@ -26,7 +31,7 @@ const log = createLogger('Instances');
 
 /** The folders and files of each group that the player can choose to copy. */
 const DUPLICATE_GROUPS: Record<DuplicateGroup, readonly string[]> = {
-  mods: ['mods', 'config', 'kubejs', 'scripts', 'defaultconfigs', 'datapacks'],
+  mods: MOD_FOLDERS,
   resourcepacks: ['resourcepacks', 'shaderpacks'],
   // Maps copied without their worlds would be shown for new worlds of the same name.
   worlds: ['saves', ...MAP_FOLDERS],

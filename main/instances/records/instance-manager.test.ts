@@ -345,6 +345,7 @@ describe('a copy', () => {
     'journeymap/config/a.json',
     'kubejs/startup_scripts/blocks.js',
     'mods/a.jar',
+    'tacz/guns.zip',
   ];
 
   beforeEach(async () => {
