@@ -70,7 +70,9 @@ test('worlds are listed with what the game knows of them, the last played first'
   });
   addWorld('one', 'Played', { 'level.dat': played, 'icon.png': TINY_PICTURE });
   addWorld('one', 'Damaged', { 'level.dat': 'damaged' });
-  addWorld('one', 'Odd', { 'level.dat': writeLevelDat({ GameType: 7, LastPlayed: 2n ** 62n }) });
+  // Since 26.1, the game keeps "hardcore" one level deeper.
+  const odd = { GameType: 7, LastPlayed: 2n ** 62n, difficulty_settings: { hardcore: true } };
+  addWorld('one', 'Odd', { 'level.dat': writeLevelDat(odd) });
   utimesSync(path.join(savesOf('one'), 'Damaged'), 0, 1_800_000_000);
   utimesSync(path.join(savesOf('one'), 'Odd'), 0, 1000);
   mkdirSync(path.join(savesOf('one'), 'no world'));
@@ -103,6 +105,7 @@ test('worlds are listed with what the game knows of them, the last played first'
     expect.objectContaining({
       ...unknown,
       folderName: 'Odd',
+      hardcore: true,
       fromCurseforge: true,
       projectId: '42',
     }),

@@ -44,7 +44,7 @@ export async function readLevelDat(worldDir: string): Promise<LevelDatSummary | 
     levelName: typeof levelName === 'string' ? levelName : '',
     lastPlayedMs: toTime(data.get('LastPlayed')),
     gameMode: GAME_MODES[Number(data.get('GameType'))] ?? 'survival',
-    hardcore: data.get('hardcore') === 1,
+    hardcore: (data.get('hardcore') ?? (await readNewHardcore(worldDir))) === 1,
   };
 }
 
@@ -57,10 +57,19 @@ export async function readDataVersion(worldDir: string): Promise<number | null> 
   return data && Number(data.get('DataVersion') ?? 0);
 }
 
-async function readData(worldDir: string): Promise<NbtCompound | null> {
+/**
+ * Returns the value from where the game keeps it since 26.1, one level deeper. Reading that deep can
+ * fail on the data of mods, so it is done for this value alone: the world then still has its name.
+ */
+async function readNewHardcore(worldDir: string): Promise<NbtValue | undefined> {
+  const settings = (await readData(worldDir, { depth: 3 }))?.get('difficulty_settings');
+  return settings instanceof Map ? settings.get('hardcore') : undefined;
+}
+
+async function readData(worldDir: string, { depth } = { depth: 2 }): Promise<NbtCompound | null> {
   for (const name of LEVEL_FILES) {
     const file = path.join(worldDir, name);
-    const root = await readNbtFile(file, { depth: 2 }).catch(() => undefined);
+    const root = await readNbtFile(file, { depth }).catch(() => undefined);
     const data = root?.get('Data');
     if (data instanceof Map) return data;
   }
