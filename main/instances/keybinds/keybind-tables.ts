@@ -78,9 +78,9 @@ export const BINDINGS = rowsOf(`
   key.socialInteractions key.keyboard.p multiplayer 1.16.4 26.2
   key.screenshot key.keyboard.f2 misc 1.7.2 26.2
   key.togglePerspective key.keyboard.f5 misc 1.7.2 26.2
-  key.smoothCamera key.keyboard.unknown misc 1.7.2 1.13.2
+  key.smoothCamera key.keyboard.unknown misc 1.7.2 26.2
   key.fullscreen key.keyboard.f11 misc 1.7.3 26.2
-  key.spectatorOutlines key.keyboard.unknown misc 1.8 1.13.2
+  key.spectatorOutlines key.keyboard.unknown misc 1.8 26.2
   key.advancements key.keyboard.l misc 1.12 26.2
   key.quickActions key.keyboard.g misc 1.21.6 26.2
   key.toggleGui key.keyboard.f1 misc 1.21.11 26.2

@@ -121,6 +121,9 @@ describe('an instance', () => {
     expect(readFileSync(options(), 'utf8')).toBe(saved);
     const view = await api.getKeybinds('one');
     expect(view.foreign).toEqual([{ id: 'key.mod.open', currentKey: 'key.keyboard.f20' }]);
+    for (const id of ['key.smoothCamera', 'key.spectatorOutlines']) {
+      expect(keyOf(view, id)).toBe('key.keyboard.unknown');
+    }
     expect(view.categories).not.toContain('key.categories.debug');
     expect(view.keys).toHaveLength(129);
   });
