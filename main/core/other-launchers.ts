@@ -9,7 +9,10 @@ import { appDataDir } from './user-data-dir.js';
 export function officialLauncherDir(): string {
   if (platformInfo.isWindows) return path.join(appDataDir(), '.minecraft');
   if (platformInfo.isMacOS) return path.join(appDataDir(), 'minecraft');
-  return path.join(homedir(), '.minecraft');
+  return firstExisting(
+    path.join(homedir(), '.minecraft'),
+    flathubData('com.mojang.Minecraft', '.minecraft'),
+  );
 }
 
 export function curseforgeAppDir(): string {
@@ -20,7 +23,10 @@ export function curseforgeAppDir(): string {
 }
 
 export function modrinthAppDir(): string {
-  return path.join(appDataDir(), 'ModrinthApp');
+  return firstExisting(
+    path.join(appDataDir(), 'ModrinthApp'),
+    flathubData('com.modrinth.ModrinthApp', 'data/ModrinthApp'),
+  );
 }
 
 /** The folder of Prism Launcher or of MultiMC: both have the same layout. */
@@ -40,7 +46,13 @@ export function prismLauncherDirs(): string {
     prism,
     path.join(home, '.local', 'share', 'multimc'),
     path.join(home, '.multimc'),
+    flathubData('org.prismlauncher.PrismLauncher', 'data/PrismLauncher'),
   );
+}
+
+/** Programs from Flathub, which exist on Linux only, have folders of their own. */
+function flathubData(program: string, folder: string): string {
+  return path.join(homedir(), '.var/app', program, folder);
 }
 
 /** Returns the first folder if none exists. */

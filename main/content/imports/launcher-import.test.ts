@@ -551,10 +551,20 @@ it.skipIf(process.platform !== 'linux')(
   'offers to import the profiles of the previous major version once, if that is possible',
   async () => {
     vi.stubEnv('HOME', root);
+    vi.stubEnv('XDG_DATA_HOME', '');
     const folder = path.join(root, '.minecraft');
     const { launcherImport } = installations.api.instances;
     const { detectTarnwick3, getDefaultPath, run: runImport } = launcherImport;
-    expect(await getDefaultPath('official')).toBeNull();
+    for (const [source, data] of [
+      ['official', 'com.mojang.Minecraft/.minecraft'],
+      ['modrinth', 'com.modrinth.ModrinthApp/data/ModrinthApp'],
+      ['prism', 'org.prismlauncher.PrismLauncher/data/PrismLauncher'],
+    ] as const) {
+      expect(await getDefaultPath(source)).toBeNull();
+      const fromFlathub = path.join(root, '.var/app', data);
+      mkdirSync(fromFlathub, { recursive: true });
+      expect(await getDefaultPath(source)).toBe(fromFlathub);
+    }
     const profiles = { newest: { lastVersionId: 'latest-release' } };
     writeFiles(folder, { 'launcher_profiles.json': { profiles }, 'tarnwick/tarnwick.json': {} });
     expect(await getDefaultPath('official')).toBe(folder);
