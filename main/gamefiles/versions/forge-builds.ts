@@ -23,7 +23,7 @@ const BROKEN: ReadonlySet<string> = new Set([
   '1.6.4-9.11.1.964',
 ]);
 
-/** Builds by game version, as "<game version>-<loader version>", oldest first. */
+/** Builds by game version, as "<game version>-<loader version>". */
 type ForgeMetadata = Record<string, string[]>;
 type Promotions = Record<string, string>;
 
@@ -42,7 +42,10 @@ export function buildForgeBuilds(metadata: ForgeMetadata, promotions: Promotions
   const builds: LoaderBuild[] = [];
   for (const mcVersion of Object.keys(metadata).sort(compareGameVersions)) {
     const recommended = promotions[`${mcVersion}-recommended`];
-    for (const raw of metadata[mcVersion] ?? []) {
+    const raws = (metadata[mcVersion] ?? []).toSorted((a, b) =>
+      compareVersionStrings(forgeLoaderVersion(a), forgeLoaderVersion(b)),
+    );
+    for (const raw of raws) {
       const loaderVersion = forgeLoaderVersion(raw);
       if (compareVersionStrings(loaderVersion, INSTALLERS_SINCE) < 0 || BROKEN.has(raw)) continue;
       builds.push({

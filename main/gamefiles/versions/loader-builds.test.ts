@@ -5,7 +5,7 @@ import { neoForgeGameVersion } from './neoforge-builds.ts';
 test('Forge builds are listed newest first, without those that can’t be installed', () => {
   const builds = buildForgeBuilds(
     {
-      '1.12.2': ['1.12.2-14.23.5.2847', '1.12.2-14.23.5.2851', '1.12.2-14.23.5.2859'],
+      '1.12.2': ['1.12.2-14.23.5.2859', '1.12.2-14.23.5.2851', '1.12.2-14.23.5.847'],
       '1.7.10': ['1.7.10-10.13.4.1614-1.7.10'],
       '1.7.10_pre4': ['1.7.10_pre4-10.12.2.1149-prerelease'],
       '1.5.2': ['1.5.2-7.8.0.683', '1.5.2-7.8.0.684'],
@@ -17,7 +17,7 @@ test('Forge builds are listed newest first, without those that can’t be instal
     ['1.13.2-25.0.9', false],
     // Build 2851 itself has a broken installer.
     ['1.12.2-14.23.5.2859', false],
-    ['1.12.2-14.23.5.2847', false],
+    ['1.12.2-14.23.5.847', false],
     ['1.7.10_pre4-10.12.2.1149-prerelease', false],
     ['1.7.10-10.13.4.1614-1.7.10', true],
     ['1.5.2-7.8.0.684', false],
