@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto';
 import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { createServer as createTcpServer, type AddressInfo } from 'node:net';
@@ -12,6 +13,12 @@ import { NetResponse, plainFetch } from './net-fetch.ts';
 import { backoffDelay } from './retry.ts';
 
 const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
+/** The page of a filter that was sent packed, in 100 KB. */
+const BLOCKED: Trouble = {
+  status: 403,
+  headers: { 'content-encoding': 'gzip' },
+  body: gzipSync(randomBytes(100_000)),
+};
 
 let service: StandIn;
 
@@ -24,6 +31,7 @@ afterEach(() => service.stop());
 
 test.each<[string, Trouble, object]>([
   ['a missing page', { status: 404 }, { kind: 'http-4xx', status: 404, attempts: 1 }],
+  ['a long page of a filter', BLOCKED, { kind: 'http-4xx', status: 403, attempts: 1 }],
   ['an unchanged page', { status: 304 }, { kind: 'unknown', status: 304, attempts: 1 }],
   ['a broken server', { status: 500 }, { kind: 'http-5xx', status: 500, attempts: 3 }],
   ['a server that gave up', { status: 408 }, { kind: 'timeout', attempts: 3 }],

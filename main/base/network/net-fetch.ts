@@ -199,6 +199,8 @@ export class NetResponse {
 
   /** Lets go of the body, so that the connection is free for the next request. */
   async discard(): Promise<void> {
+    // A decoder that nobody reads would stop the transfer before its end.
+    this.body?.resume();
     try {
       await this.#raw.body.dump();
     } catch {
