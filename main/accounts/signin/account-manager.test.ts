@@ -286,8 +286,8 @@ describe('refreshing tokens', () => {
     }
     services.trouble('/xsts', { status: 403 }, 1);
     await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ status: 403 });
-    services.trouble('/minecraft/profile', { status: 404 }, 1);
-    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ reason: 'no_game' });
+    services.trouble('/minecraft/profile', { status: 404 }, 2);
+    await expect(accounts.ensureValidToken(id)).rejects.toMatchObject({ reason: 'no_name' });
     await services.stop();
     await accounts.ensureValidToken(id);
     expect(accounts.getAccessToken(id)).toBe(token);

@@ -260,6 +260,19 @@ it('lets players in who have a subscription in place of the game, whoever says w
   expect((await createAuth().login()).profile.username).toBe('Alex');
 });
 
+it('finds the profile of a subscriber that is only there once somebody has asked what is owned', async () => {
+  player.ownsGame = false;
+  services.onMinecraft('GET', '/minecraft/profile', () => {
+    const hasAsked = services.requestsTo('/entitlements').length > 0;
+    return hasAsked ? { body: { id: player.uuid, name: 'Alex' } } : { status: 404 };
+  });
+  const auth = createAuth();
+  const { tokens, profile } = await auth.login();
+  expect(profile.username).toBe('Alex');
+  services.requests.length = 0;
+  expect((await auth.refresh(tokens.refreshToken)).profile).toEqual(profile);
+});
+
 it('refreshes with a refresh token, which serves once, and asks for no entitlements', async () => {
   const auth = createAuth();
   const first = await auth.login();

@@ -7,7 +7,7 @@ import { createLogger } from '../../base/log.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { AuthError } from './auth-error.ts';
 import { signInThroughBrowser, type AuthorizationCode } from './browser-sign-in.ts';
-import { isProfileAnswer, toMinecraftProfile } from './minecraft-profile.ts';
+import { isProfileAnswer, toMinecraftProfile, type ProfileAnswer } from './minecraft-profile.ts';
 import {
   isForeign,
   isSuccess,
@@ -100,27 +100,7 @@ export class MicrosoftAuth {
       grant_type: 'authorization_code',
       redirect_uri: redirectUri,
     });
-    const minecraft = await this.#chain.minecraftToken(microsoft.access_token);
-    try {
-      return await this.#signedIn(microsoft, minecraft);
-    } catch (error) {
-      if (!(error instanceof AuthError) || error.reason !== 'no_game') throw error;
-      const ownsGame = await this.#ownsGame(minecraft.access_token);
-      if (ownsGame === undefined) throw error;
-      throw ownsGame
-        ? new AuthError('This account has no player name yet', 'no_name')
-        : new AuthError('This account does not own Minecraft Java Edition', 'no_game');
-    }
-  }
-
-  /** Returns undefined if the service fails: the result only decides which error is shown. */
-  async #ownsGame(accessToken: string): Promise<boolean | undefined> {
-    try {
-      return await this.#chain.ownsGame(accessToken);
-    } catch (error) {
-      log.debug('Could not ask who owns the game:', errorMessage(error));
-      return undefined;
-    }
+    return this.#signedIn(microsoft, await this.#chain.minecraftToken(microsoft.access_token));
   }
 
   /**
@@ -185,7 +165,7 @@ export class MicrosoftAuth {
   }
 
   async #signedIn(microsoft: MicrosoftToken, minecraft: MinecraftToken): Promise<SignedIn> {
-    const profile = await this.#chain.profile(minecraft.access_token);
+    const profile = await this.#findProfile(minecraft.access_token);
     const now = this.#options.clock.now();
     return {
       tokens: {
@@ -196,5 +176,33 @@ export class MicrosoftAuth {
       },
       profile: toMinecraftProfile(profile),
     };
+  }
+
+  /**
+   * Asks a second time if there is no profile. Some players with a subscription are said to get theirs
+   * only after somebody has asked what the account owns.
+   */
+  async #findProfile(accessToken: string): Promise<ProfileAnswer> {
+    const profile = await this.#chain.profile(accessToken);
+    if (profile) return profile;
+    const ownsGame = await this.#ownsGame(accessToken);
+    const late = await this.#chain.profile(accessToken);
+    if (late) return late;
+    if (ownsGame) throw new AuthError('This account has no player name yet', 'no_name');
+    const message =
+      ownsGame === undefined
+        ? 'No Minecraft profile found. The account may not own the game.'
+        : 'This account does not own Minecraft Java Edition';
+    throw new AuthError(message, 'no_game');
+  }
+
+  /** Returns undefined if the service fails. */
+  async #ownsGame(accessToken: string): Promise<boolean | undefined> {
+    try {
+      return await this.#chain.ownsGame(accessToken);
+    } catch (error) {
+      log.debug('Could not ask who owns the game:', errorMessage(error));
+      return undefined;
+    }
   }
 }

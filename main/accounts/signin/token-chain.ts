@@ -76,15 +76,12 @@ export class TokenChain {
     return items.some(({ name }) => name === 'game_minecraft' || name === 'product_minecraft');
   }
 
-  async profile(accessToken: string): Promise<ProfileAnswer> {
+  /** Returns undefined for an account that has no profile. */
+  async profile(accessToken: string): Promise<ProfileAnswer | undefined> {
     const label = 'Failed to get profile';
     const url = endpointTable.MINECRAFT_PROFILE_URL;
     const answer = await this.#request(label, url, { headers: bearer(accessToken) });
-    if (answer.status === 404) {
-      const message = 'No Minecraft profile found. The account may not own the game.';
-      throw new AuthError(message, 'no_game', { status: 404 });
-    }
-    return read(label, answer, isProfileAnswer);
+    return answer.status === 404 ? undefined : read(label, answer, isProfileAnswer);
   }
 
   async #xboxToken(microsoftToken: string): Promise<XboxToken> {
