@@ -142,7 +142,7 @@ export class StandIn {
     this.requests.push(request);
 
     const trouble = this.#takeTrouble(request.path);
-    const answer = async () => restOf(await this.#answer(request), incoming.headers.range);
+    const answer = async () => partOf(await this.#answer(request), incoming.headers.range);
     if (trouble === 'hang') return;
     if (trouble && 'delayMs' in trouble) await sleep(trouble.delayMs);
     else if (trouble && 'until' in trouble) await trouble.until;
@@ -184,19 +184,21 @@ function toBytes(body: unknown): { bytes: Buffer; type: string } {
   return { bytes: Buffer.from(JSON.stringify(body)), type: 'application/json' };
 }
 
-/** What is left of an answer for a program that goes on with a download. */
-function restOf(answer: StandInAnswer, range: string | undefined): StandInAnswer {
+/** The part of an answer that a program asked for: one piece, or all that follows a place. */
+function partOf(answer: StandInAnswer, range: string | undefined): StandInAnswer {
   const { status = 200, headers = {} } = answer;
-  const start = Number(/^bytes=(\d+)-$/.exec(range ?? '')?.[1] ?? 0);
-  if (status !== 200 || start === 0) return answer;
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(range ?? '') ?? [];
+  if (status !== 200 || first === undefined) return answer;
   const { bytes, type } = toBytes(answer.body);
   const { length } = bytes;
+  const start = Number(first);
   if (start >= length) return { status: 416, headers: { 'content-range': `bytes */${length}` } };
-  const contentRange = `bytes ${start}-${length - 1}/${length}`;
+  const end = last ? Math.min(Number(last) + 1, length) : length;
+  const contentRange = `bytes ${start}-${end - 1}/${length}`;
   return {
     status: 206,
     headers: { 'content-type': type, 'content-range': contentRange, ...headers },
-    body: bytes.subarray(start),
+    body: bytes.subarray(start, end),
   };
 }
 

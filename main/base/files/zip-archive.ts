@@ -6,8 +6,8 @@ import { crc32, createInflateRaw, inflateRaw, inflateRawSync } from 'node:zlib';
 import { readZipDirectory, type ByteSource, type ZipRecord } from './zip-directory.ts';
 import { DEFLATED, ENTRY_HEADER, ENTRY_HEADER_BYTES, STORED } from './zip-format.ts';
 
-/** A ZIP archive: the path of a file, or its bytes. */
-export type ZipSource = string | Uint8Array;
+/** A ZIP archive: the path of a file, its bytes, or what reads them from elsewhere. */
+export type ZipSource = string | Uint8Array | ByteSource;
 
 /** Room for the extra field between an entry's header and data, so that one read brings it all. */
 const EXTRA_FIELD_BYTES = 256;
@@ -31,7 +31,7 @@ export class ZipArchive implements AsyncDisposable {
 
   static async open(source: ZipSource): Promise<ZipArchive> {
     if (typeof source !== 'string') {
-      const bytes = memoryBytes(source);
+      const bytes = source instanceof Uint8Array ? memoryBytes(source) : source;
       return new ZipArchive(await readZipDirectory(bytes), bytes);
     }
     const handle = await open(source);

@@ -11,7 +11,7 @@ import {
   SEE_64_BIT,
 } from './zip-format.ts';
 
-/** Where the bytes of an archive come from: a file or memory. */
+/** Where the bytes of an archive come from: a file, memory or a server. */
 export interface ByteSource {
   readonly size: number;
   /** Returns fewer bytes only at the end. */

@@ -1,4 +1,5 @@
 import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
+import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
 import type { PackLoader } from './mrpack-index.ts';
 import { readPackDocument } from './pack-document.ts';
@@ -33,7 +34,7 @@ export interface CurseforgeManifestFile {
 }
 
 /** Reads what a pack says of itself, without unpacking it. */
-export async function readCurseforgeManifest(file: string): Promise<CurseforgeManifest> {
+export async function readCurseforgeManifest(file: ZipSource): Promise<CurseforgeManifest> {
   const manifest = await readPackDocument(file, CURSEFORGE_MANIFEST);
   if (!manifest) throw new Error(`Invalid CurseForge modpack: missing ${CURSEFORGE_MANIFEST}`);
   const { manifestType, minecraft, files } = manifest as Partial<CurseforgeManifest>;

@@ -1,6 +1,7 @@
 import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
 import type { FileHashes } from '../../../bridge/records/content.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
+import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { endpointTable } from '../../core/endpoints.ts';
 import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
 
@@ -33,7 +34,7 @@ export interface PackLoader {
 }
 
 /** Reads what a pack says of itself, without unpacking it. */
-export async function readMrpackIndex(file: string): Promise<MrpackIndex> {
+export async function readMrpackIndex(file: ZipSource): Promise<MrpackIndex> {
   const index = await readPackDocument(file, MRPACK_INDEX);
   if (!index) throw new Error(`Invalid mrpack: missing ${MRPACK_INDEX}`);
   const { formatVersion, game, dependencies, files } = index as Partial<MrpackIndex>;

@@ -1,6 +1,7 @@
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
+import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
 
 /** Without this limit, a document from a small archive could fill the whole memory. */
@@ -11,7 +12,7 @@ export const MAX_TEXT_LENGTH = 2000;
 
 /** The document that describes a pack; undefined when the archive has none of that name. */
 export async function readPackDocument(
-  file: string,
+  file: ZipSource,
   name: string,
 ): Promise<Record<string, unknown> | undefined> {
   const bytes = await readZipEntry(file, name, { maxBytes: MAX_DOCUMENT_BYTES });

@@ -351,6 +351,9 @@ describe('updates of a modpack', () => {
       updated: [{ name: 'Lanterns Everywhere', oldVersion: '2.0.0', newVersion: '2.1.0' }],
       removed: [{ name: 'The Long Night' }],
     });
+    // The size, the end, the directory and the index. Real packs are too large to be downloaded for this.
+    const parts = services.modrinth.requestsTo('/data/').map(({ headers }) => headers.range);
+    expect(parts).toEqual(Array(4).fill(expect.stringMatching(/^bytes=\d+-\d+$/)));
 
     const source = 'curseforge';
     const ids = {
@@ -361,6 +364,7 @@ describe('updates of a modpack', () => {
       [await given('chainwork', '3.0.0', source, { origin: 'modpack' })],
       link({ source, ...ids }),
     );
+    services.curseforge.trouble('/files', { body: 'the whole, not a part' }, 1);
     const other = await updates.previewModpack(instance.id);
     expect(other?.diff).toMatchObject({ added: { length: 5 }, updated: [{ name: 'Chainwork' }] });
     services.curseforge.trouble('/v1/mods', { status: 404 });
