@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { expect, test } from 'vitest';
+import { platformInfo } from '../platform-info.ts';
 import { isSafeName, isVersionName, sanitizeFileName } from './names.ts';
 import {
   assertSafeArchivePath,
@@ -37,6 +38,19 @@ test.each([
   ['a/../b', 'a/../b'],
 ])('the path %s becomes %s', (name, plain) => {
   expect(toForwardSlashes(name)).toBe(plain);
+});
+
+test('names that Windows refuses are changed there, and only there', () => {
+  const name = 'a|b/<\x01>?"*.zip';
+  expect(toForwardSlashes(name)).toBe(platformInfo.isWindows ? 'a_b/______.zip' : name);
+  const { isWindows } = platformInfo;
+  Object.assign(platformInfo, { isWindows: true });
+  try {
+    expect(toForwardSlashes(name)).toBe('a_b/______.zip');
+    expect(() => assertSafeArchivePath('C:a?')).toThrow('drive or stream separator');
+  } finally {
+    Object.assign(platformInfo, { isWindows });
+  }
 });
 
 test('a joined path must lie below its folder, and not be the folder itself', () => {

@@ -2,15 +2,21 @@ import path from 'node:path';
 import { platformInfo } from '../platform-info.ts';
 import { isReservedWindowsName } from './names.ts';
 
+/** What Windows refuses in names, except ":", "/" and "\\". */
+// oxlint-disable-next-line no-control-regex -- they are among it
+const REFUSED_BY_WINDOWS = /[\u0000-\u001f<>"|?*]/g;
+
 /**
  * Returns a relative path in its plain form: with "/" between folders, and without the "." and
- * empty parts that some programs write. A "/" at the end stays.
+ * empty parts that some programs write. A "/" at the end stays. On Windows, "_" replaces what no
+ * name may have there: one such file would stop a whole archive or modpack.
  */
 export function toForwardSlashes(name: string): string {
-  return name
+  const plain = name
     .replaceAll('\\', '/')
     .replace(/\/(?:\/|\.(?:\/|$))+/g, '/')
     .replace(/^\.\/(?!$)/, '');
+  return platformInfo.isWindows ? plain.replace(REFUSED_BY_WINDOWS, '_') : plain;
 }
 
 /** Fails when a relative path from an archive or a document could leave its folder. */

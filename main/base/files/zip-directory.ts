@@ -167,13 +167,18 @@ const CP437 =
   'ÇüéâäàåçêëèïîìÄÅÉæÆôöòûùÿÖÜ¢£¥₧ƒáíóúñÑªº¿⌐¬½¼¡«»░▒▓│┤╡╢╖╕╣║╗╝╜╛┐└┴┬├─┼╞╟╚╔╩╦╠═╬╧╨╤╥╙╘╒╓╫╪┘┌█▄▌▐▀' +
   'αßΓπΣσµτΦΘΩδ∞φε∩≡±≥≤⌠⌡÷≈°∙·√ⁿ²■\u00a0';
 
-/** Many programs store UTF-8 without declaring it. Only names that aren't UTF-8 are in CP437. */
+/**
+ * Many programs store UTF-8 without declaring it. Only names that aren't UTF-8 are in CP437. But some
+ * store "§", which colours the names of resource packs, as CP437's byte for it in any case.
+ */
 function decodeName(bytes: Buffer): string {
   const text = bytes.toString('utf8');
-  if (!text.includes('\ufffd')) return text;
-  return Array.from(bytes, (byte) =>
-    byte < 0x80 ? String.fromCharCode(byte) : CP437[byte - 0x80]!,
-  ).join('');
+  const name = text.includes('\ufffd')
+    ? Array.from(bytes, (byte) =>
+        byte < 0x80 ? String.fromCharCode(byte) : CP437[byte - 0x80]!,
+      ).join('')
+    : text;
+  return name.replaceAll('\x15', '§');
 }
 
 function damaged(): Error {

@@ -176,6 +176,15 @@ test('who cancels waits for the entries that are being written, and for no other
   expect(await readdir(target)).toEqual(['0.txt']);
 });
 
+test('the byte 0x15 in a name is "§"', async () => {
+  await write({ '#a.zip': '', '#ö.zip': '' });
+  // Now the second name isn't UTF-8.
+  await tamper('Ã¶', '\x81\x81');
+  await tamper('#', '\x15');
+  const names = (await listZipEntries(file)).map(({ fileName }) => fileName);
+  expect(names).toEqual(['§a.zip', '§üü.zip']);
+});
+
 test('an archive that lists the folder itself is unpacked', async () => {
   await write({ '#/': '', '#/a.txt': 'a' });
   await tamper('#/', './');

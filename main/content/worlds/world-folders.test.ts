@@ -68,14 +68,14 @@ describe('an archive', () => {
   };
 
   test.each([
-    ['its one folder', ['My World?/level.dat', 'My World?/region/r.mca'], 'My World'],
+    ['its one folder', ['My World.../level.dat', 'My World.../region/r.mca'], 'My World'],
     ['the project, without a folder', ['level.dat', 'region/r.mca', 'data/x.dat'], 'sky-block'],
     ['its folder beside a note', ['A/level.dat', 'A/level.dat_old', 'Read me.txt'], 'A'],
     ['its folder, packed on a Mac', ['My World/level.dat', '__MACOSX/My World/._x'], 'My World'],
     ['a folder further down', ['Map v1.2/My World/level.dat', 'Map v1.2/Read me'], 'My World'],
     ['the topmost world', ['My World/level.dat', 'My World/backup/level.dat'], 'My World'],
     ['its folder, when the last save broke off', ['My World/level.dat_old'], 'My World'],
-    ['the project, when its folder has no usable name', ['???/level.dat'], 'sky-block'],
+    ['the project, when its folder has no usable name', ['.../level.dat'], 'sky-block'],
   ])('is named after %s', async (_what, names, folderName) => {
     expect(await install(names)).toMatchObject({ folderName });
     expect(readdirSync(saves)).toEqual([folderName]);
@@ -87,7 +87,7 @@ describe('an archive', () => {
     mkdirSync(path.join(saves, 'World'), { recursive: true });
     expect(await install(['World/level.dat'])).toEqual({ folderName: 'World (2)', totalSize: 5 });
     expect(readdirSync(path.join(saves, 'World'))).toEqual([]);
-    expect(await install(['?/level.dat'], '?')).toMatchObject({ folderName: 'world' });
+    expect(await install(['.../level.dat'], '?')).toMatchObject({ folderName: 'world' });
   });
 
   test.each([

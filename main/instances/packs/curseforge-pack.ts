@@ -1,5 +1,5 @@
 import type { Project, ProjectFile, ProjectVersion } from '../../../bridge/records/content.ts';
-import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
+import { assertSafeArchivePath, toForwardSlashes } from '../../base/files/safe-paths.ts';
 import {
   contentFolderForFile,
   contentTypeFromPath,
@@ -90,7 +90,7 @@ function toPackFile(
   { filename, url, hashes, size }: ProjectFile,
   project: Project | undefined,
 ): Omit<PackFile, 'enabled'> {
-  const path = `${contentFolderForFile(project?.type, filename)}/${filename}`;
+  const path = toForwardSlashes(`${contentFolderForFile(project?.type, filename)}/${filename}`);
   return {
     path,
     contentType: contentTypeFromPath(path),
