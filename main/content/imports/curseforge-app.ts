@@ -9,7 +9,7 @@ import { isPlainName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
 import { curseforgeAppDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
-import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
+import { withoutGameVersion } from '../../gamefiles/versions/loader-build.ts';
 import { fetchIconBytes } from '../icons/icon-bytes.ts';
 import { toDataUrl } from '../icons/image-format.ts';
 import { writeCurseforgeAppManifest, type CurseforgeAddon } from './curseforge-app-manifest.ts';
@@ -88,11 +88,8 @@ export function curseforgeAppLoader(
   const [, loader, version = ''] = /^(neoforge|forge|fabric|quilt)-(.*)$/i.exec(name ?? '') ?? [];
   const gameType = loader?.toLowerCase() as GameType | undefined;
   if (!gameType) return undefined;
-  if (gameType === 'neoforge') return { gameType, loaderVersion: withoutGameVersion(version) };
-  if (gameType === 'forge') return { gameType, loaderVersion: forgeVersion?.trim() || version };
-  const ending = `-${gameVersion}`;
-  const isForGame = gameVersion !== '' && version.endsWith(ending);
-  return { gameType, loaderVersion: isForGame ? version.slice(0, -ending.length) : version };
+  const told = gameType === 'forge' ? forgeVersion?.trim() : undefined;
+  return { gameType, loaderVersion: told || withoutGameVersion(version, gameVersion) };
 }
 
 function loaderOf(instance: CurseforgeInstance): CurseforgeLoader | undefined {

@@ -10,7 +10,7 @@ import { createLogger } from '../../base/log.ts';
 import { modrinthAppDir } from '../../core/other-launchers.ts';
 import { getInstances } from '../../core/registry.ts';
 import { forgeLoaderVersion } from '../../gamefiles/versions/forge-builds.ts';
-import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
+import { withoutGameVersion } from '../../gamefiles/versions/loader-build.ts';
 import { keepForModrinthImport } from './game-folder-copy.ts';
 import { copyIntoInstance, identifyCopiedContent } from './import-game-files.ts';
 import { imageFileToDataUrl } from './import-icon.ts';
@@ -59,7 +59,8 @@ export const MODRINTH_APP: ImportSource = {
     onStep({ phase: 'version' });
     // The app may put the game's version in front of the loader's: "1.20.1-47.2.0".
     const raw = row.loaderVersion.trim();
-    const loaderVersion = gameType === 'forge' ? forgeLoaderVersion(raw) : withoutGameVersion(raw);
+    const loaderVersion =
+      gameType === 'forge' ? forgeLoaderVersion(raw) : withoutGameVersion(raw, mcVersion);
     const instance = await getInstances().createInstance({
       name: name.trim() || row.name.trim() || row.path,
       versionEntry: await buildImportVersionEntry({ gameType, mcVersion, loaderVersion }),

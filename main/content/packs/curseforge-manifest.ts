@@ -1,8 +1,6 @@
 import { GAME_TYPE_BY_PACK_LOADER } from '../../../bridge/game-types.ts';
 import type { ZipSource } from '../../base/files/zip-archive.ts';
-import { withoutGameVersion } from '../../gamefiles/versions/neoforge-builds.ts';
-import type { PackLoader } from './mrpack-index.ts';
-import { readPackDocument } from './pack-document.ts';
+import { packLoader, readPackDocument, type PackLoader } from './pack-document.ts';
 import { namedIcon } from './tarnpack-icon.ts';
 
 /** Every CurseForge modpack has this file in its root folder. */
@@ -56,5 +54,5 @@ export function curseforgePrimaryLoader({ minecraft }: CurseforgeManifest): Pack
   const isNamed = (loader: string): boolean => id.toLowerCase().startsWith(`${loader}-`);
   const name = [...GAME_TYPE_BY_PACK_LOADER.keys()].find(isNamed) ?? id.split(/-(?=\d)/, 1)[0]!;
   const version = id.slice(name.length + 1);
-  return { name, version: name === 'neoforge' ? withoutGameVersion(version) : version };
+  return packLoader(name, version, minecraft.version);
 }

@@ -3,7 +3,13 @@ import type { FileHashes } from '../../../bridge/records/content.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import { packFileState, readPackDocument, type PackFileState } from './pack-document.ts';
+import {
+  packFileState,
+  packLoader,
+  readPackDocument,
+  type PackFileState,
+  type PackLoader,
+} from './pack-document.ts';
 
 /** Every Modrinth modpack has this file in its root folder. */
 export const MRPACK_INDEX = 'modrinth.index.json';
@@ -28,11 +34,6 @@ export interface MrpackFile {
   fileSize?: number;
 }
 
-export interface PackLoader {
-  name: string;
-  version: string;
-}
-
 /** Reads what a pack says of itself, without unpacking it. */
 export async function readMrpackIndex(file: ZipSource): Promise<MrpackIndex> {
   const index = await readPackDocument(file, MRPACK_INDEX);
@@ -48,10 +49,10 @@ export async function readMrpackIndex(file: ZipSource): Promise<MrpackIndex> {
 
 /** Undefined for the plain game. The loader may be one that this launcher doesn't know. */
 export function mrpackLoader(dependencies: MrpackIndex['dependencies']): PackLoader | undefined {
-  const { minecraft: _, ...loaders } = dependencies;
+  const { minecraft, ...loaders } = dependencies;
   const named = Object.entries(loaders).flatMap(([key, version]) =>
     // The key for Fabric is "fabric-loader", and for Quilt "quilt-loader".
-    version ? [{ name: key.replace(/-loader$/, ''), version }] : [],
+    version ? [packLoader(key.replace(/-loader$/, ''), version, minecraft ?? '')] : [],
   );
   return named.find(({ name }) => GAME_TYPE_BY_PACK_LOADER.has(name)) ?? named[0];
 }

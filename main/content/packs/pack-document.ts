@@ -3,6 +3,7 @@ import { isJsonObject } from '../../base/files/json-backup.ts';
 import { toForwardSlashes } from '../../base/files/safe-paths.ts';
 import type { ZipSource } from '../../base/files/zip-archive.ts';
 import { readZipEntry } from '../../base/files/zip-read.ts';
+import { withoutGameVersion } from '../../gamefiles/versions/loader-build.ts';
 
 /** Without this limit, a document from a small archive could fill the whole memory. */
 export const MAX_DOCUMENT_BYTES = 16 * 1024 * 1024;
@@ -25,6 +26,19 @@ export async function readPackDocument(
     typeof value === 'string' ? value.slice(0, MAX_TEXT_LENGTH) : value,
   ]);
   return Object.fromEntries(fields) as Record<string, unknown>;
+}
+
+export interface PackLoader {
+  name: string;
+  version: string;
+}
+
+/** Returns a loader by its usual name and version, since packs write both in several ways. */
+export function packLoader(name: string, version: string, gameVersion: string): PackLoader {
+  return {
+    name: name.toLowerCase() === 'neo-forge' ? 'neoforge' : name,
+    version: withoutGameVersion(version, gameVersion),
+  };
 }
 
 export interface PackFileState {

@@ -77,6 +77,8 @@ it.each([
   [[{ id: 'FORGE-47.2.0' }], { name: 'forge', version: '47.2.0' }],
   [[{ id: 'forge-1' }, { id: 'neoforge-2', primary: true }], { name: 'neoforge', version: '2' }],
   [[{ id: 'neoforge-1.20.1-47.1.106' }], { name: 'neoforge', version: '47.1.106' }],
+  [[{ id: 'forge-1.20.1-47.2.0-1.20.1' }], { name: 'forge', version: '47.2.0' }],
+  [[{ id: 'neo-forge-1.20.1' }], { name: 'neoforge', version: '1.20.1' }],
   [[{ id: 'legacy-fabric-0.15.3' }], { name: 'legacy-fabric', version: '0.15.3' }],
   [[{ id: 'rift-1' }], { name: 'rift', version: '1' }],
   [[{ id: 'forge-', primary: true }, { id: '' }, { id: null }], undefined],
@@ -92,6 +94,7 @@ it.each([
     { name: 'fabric', version: '0.15.3' },
   ],
   [{ rift: '1' }, { name: 'rift', version: '1' }],
+  [{ 'neo-forge': '20.4.80-beta-1.20.4' }, { name: 'neoforge', version: '20.4.80-beta' }],
   [{ forge: '', neoforge: null }, undefined],
 ])('the loader of an mrpack that lists %j: %j', (loaders, expected) => {
   const dependencies = { minecraft: '1.20.4', ...loaders } as MrpackIndex['dependencies'];

@@ -3,7 +3,7 @@ import { createLogger } from '../../base/log.ts';
 import { FetchError } from '../../base/network/fetch-error.ts';
 import { fetchText } from '../../base/network/fetch-with-retry.ts';
 import { endpointTable } from '../../core/endpoints.ts';
-import type { LoaderBuild } from './loader-build.ts';
+import { withoutGameVersion, type LoaderBuild } from './loader-build.ts';
 
 const log = createLogger('Version/NeoForge');
 
@@ -53,12 +53,6 @@ function releaseOf(version: string, [first, second, third]: string[]): string {
   return third === '0' ? `${first}.${second}` : `${first}.${second}.${third}`;
 }
 
-/** The first builds are called "1.20.1-47.1.106", by their repository and by CurseForge. */
-export function withoutGameVersion(version: string): string {
-  const prefix = `${FIRST_GAME_VERSION}-`;
-  return version.startsWith(prefix) ? version.slice(prefix.length) : version;
-}
-
 /** Finds a build that isn't in the repository's list. On some days, the list lacks most builds. */
 export async function findUnlistedNeoForge(
   mcVersion: string,
@@ -97,7 +91,7 @@ function isNotFound(error: unknown): boolean {
 function buildOf(artifact: Artifact, raw: string): LoaderBuild | undefined {
   const mcVersion = BROKEN.has(raw) ? undefined : gameVersionOf(artifact, raw);
   if (mcVersion === undefined) return undefined;
-  const loaderVersion = withoutGameVersion(raw);
+  const loaderVersion = withoutGameVersion(raw, mcVersion);
   return {
     raw,
     loaderVersion,
