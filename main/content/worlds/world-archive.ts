@@ -27,12 +27,7 @@ export async function installWorldArchive(
   projectName: string,
 ): Promise<InstalledWorld> {
   await mkdir(savesDir, { recursive: true });
-  const entries = await listZipEntries(archive);
-  const top = findWorldFolder(entries.map(({ fileName }) => fileName));
-  const name =
-    sanitizeWorldFolderName(path.posix.basename(top)) ||
-    sanitizeWorldFolderName(projectName) ||
-    'world';
+  const { top, name } = await findPackedWorld(archive, projectName);
   const start = top && `${top}/`;
   const worldDir = await addWhenComplete(
     savesDir,
@@ -47,6 +42,23 @@ export async function installWorldArchive(
     log.warn(`Failed to delete world zip after extraction: ${archive}`, errorMessage(error));
   });
   return { folderName: path.basename(worldDir), totalSize: await folderSize(worldDir) };
+}
+
+/**
+ * Returns the archive's folder that holds the world, and the name that this folder gets among the
+ * player's worlds if it is free there. Fails if the archive holds no world, or several.
+ */
+export async function findPackedWorld(
+  archive: string,
+  projectName: string,
+): Promise<{ top: string; name: string }> {
+  const entries = await listZipEntries(archive);
+  const top = findWorldFolder(entries.map(({ fileName }) => fileName));
+  const name =
+    sanitizeWorldFolderName(path.posix.basename(top)) ||
+    sanitizeWorldFolderName(projectName) ||
+    'world';
+  return { top, name };
 }
 
 /**

@@ -814,6 +814,46 @@ describe('a pack from a file', () => {
     }
   });
 
+  it('unpacks a world that it names on CurseForge, and then leaves it to the player', async () => {
+    const curseforge = getCurseforgeClient();
+    const { hits } = await curseforge.search({ type: 'world', query: 'sunken library' });
+    const [newer, older] = await curseforge.getVersions(hits[0]!.id);
+    const naming = (version: ProjectVersion): Promise<string> => {
+      const files = [{ projectID: Number(version.projectId), fileID: Number(version.id) }];
+      const minecraft = { version: '1.20.4' };
+      const manifest = { manifestType: 'minecraftModpack', name: 'Map', minecraft, files };
+      return packFile('map.zip', { 'manifest.json': JSON.stringify(manifest) });
+    };
+    const { instanceId: id } = await api.installation.importFromFile({
+      filePath: await naming(older!),
+    });
+    await installations.ended(id);
+    const folder = 'saves/The Sunken Library';
+    expect(loadContentManifest(id).content).toMatchObject([{ filePath: folder, origin: 'user' }]);
+    writeFileSync(inInstance(id, folder, 'level.dat'), 'played');
+    const before = await filesOf(id);
+
+    const request = { ...(await requestFor('iron-valley', '3.1', 'curseforge')), instanceId: id };
+    const update = async (version: ProjectVersion) => {
+      const changes = {
+        localFilePath: await naming(version),
+        mode: 'update',
+        force: true,
+      } as const;
+      expect(await api.installation.start({ ...request, ...changes })).toMatchObject({
+        success: true,
+      });
+    };
+    await update(older!);
+    await update(newer!);
+    expect(await filesOf(id)).toEqual(before);
+    // Nothing tells any longer where the world is from.
+    rmSync(installations.instances.getManifestPath(id));
+    await update(newer!);
+    expect(await filesOf(id)).toMatchObject(before);
+    expect(readdirSync(inInstance(id, 'saves'))).toHaveLength(2);
+  });
+
   it.each([
     ['plainly', (file: string) => file],
     ['with "."', (file: string) => `./${file.replace('/', '/.//')}`],

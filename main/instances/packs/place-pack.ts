@@ -27,6 +27,7 @@ import { describePackFile, log, type Modpack, type PackFile } from './modpack.ts
 import { removeOldFiles, type HeldFiles } from './old-files.ts';
 import { isReplaced } from './pack-downloads.ts';
 import { unpackOverrides, type Override } from './pack-overrides.ts';
+import { unpackWorld } from './pack-worlds.ts';
 import { PackedInstance } from './packed-instance.ts';
 
 /** A version of a pack whose files are all downloaded. */
@@ -75,11 +76,21 @@ export function placePack(
     // The record is saved first: after a power cut, a repair goes on with this version.
     updateRecord(request, prepared, manifest.modpackLink);
     const now = new Date().toISOString();
-    const files = instance.choose(prepared.files);
-    const chosen = new Set(files.map((file) => file.path));
+    const chosen = instance.choose(prepared.files);
+    const chosenPaths = new Set(chosen.map((file) => file.path));
     for (const file of prepared.files) {
-      if (!chosen.has(file.path)) await removeAll(path.join(prepared.folder, file.path));
+      if (!chosenPaths.has(file.path)) await removeAll(path.join(prepared.folder, file.path));
     }
+    const worlds = new Map<PackFile, ContentItem>();
+    for (const file of chosen) {
+      const world = await unpackWorld(file, { folder: prepared.folder, instanceDir, now });
+      if (!world) continue;
+      worlds.set(file, world);
+      // Listed at once: if the installation breaks off, the next one must not bring the world again.
+      manifest.content.push(world);
+      saveContentManifest(instanceId, manifest);
+    }
+    const files = chosen.filter((file) => !worlds.has(file));
     const places = files.map((file) => instance.placeOf(file));
     for (const [i, place] of places.entries()) {
       const downloaded = path.join(prepared.folder, files[i]!.path);
@@ -113,7 +124,7 @@ export function placePack(
     const overrideFiles = [...overrides.map(({ filePath }) => filePath), ...held.overrides];
     saveContentManifest(instanceId, {
       schemaVersion: 1,
-      content: [...content, ...held.items, ...players],
+      content: [...content, ...held.items, ...players, ...worlds.values()],
       modpackLink: linkTo(prepared, request, {
         now,
         overrideFiles: [...new Set(overrideFiles)],
