@@ -55,4 +55,9 @@ export interface InstallFailure {
    * installs it. With "files_taken": nothing. With other reasons: the error's text.
    */
   detail: string;
+  /**
+   * With a modpack's "manual_download": the address of each file's page, or the file's name if that is
+   * unknown.
+   */
+  pages?: string[] | undefined;
 }

@@ -15,10 +15,13 @@ export class ManualDownloadRequiredError extends Error {
   readonly code = 'MANUAL_DOWNLOAD_REQUIRED';
   /** Names of files or projects. */
   readonly mods: string[];
+  /** Where to find them: see `InstallFailure`. */
+  readonly pages: string[] | undefined;
 
-  constructor(mods: string[]) {
+  constructor(mods: string[], pages?: string[]) {
     super(`Required files must be added manually from CurseForge: ${mods.join(', ')}`);
     this.mods = mods;
+    this.pages = pages;
   }
 }
 
@@ -80,7 +83,8 @@ export function classifyInstallError(error: unknown): InstallFailure {
   if (error instanceof InstallError) return error.failure;
   const detail = errorMessage(error);
   if (error instanceof ManualDownloadRequiredError) {
-    return { reason: 'manual_download', retryable: false, detail: error.mods.join(', ') };
+    const { mods, pages } = error;
+    return { reason: 'manual_download', retryable: false, detail: mods.join(', '), pages };
   }
   if (error instanceof DuplicateContentSourceError) {
     return { reason: 'duplicate_source', retryable: false, detail };

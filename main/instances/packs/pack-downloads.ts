@@ -74,7 +74,10 @@ export async function collectPackFiles(
   }
   const gone = needed.filter(({ source }) => source !== 'curseforge');
   if (gone.length > 0) throw goneError(gone);
-  if (names.length > 0) throw new ManualDownloadRequiredError(names);
+  if (names.length > 0) {
+    const pages = [...unknown.map(({ name }) => name), ...needed.map(pageOf)];
+    throw new ManualDownloadRequiredError(names, pages);
+  }
   const leftOut = new Set(withoutSource.map(({ path }) => path));
   return {
     files: [...files.filter(({ path }) => !leftOut.has(path)), ...placed],
@@ -135,6 +138,12 @@ function fileLabelOf(file: PackFile): string {
   const label = labelOf(file);
   const filename = nameIn(file.path);
   return label === filename ? label : `${label} (${filename})`;
+}
+
+/** Returns the address of the file's own page, or its name if that is unknown. */
+function pageOf(file: PackFile): string {
+  const { project, versionId } = file;
+  return project?.websiteUrl ? `${project.websiteUrl}/files/${versionId}` : fileLabelOf(file);
 }
 
 function goneError(files: readonly PackFile[]): InstallError {

@@ -578,10 +578,10 @@ describe('files that CurseForge keeps to itself', () => {
       error:
         'Required files must be added manually from CurseForge: Gilded Compass (gilded-compass-1.0.9.jar)',
     });
-    expect(ends).toMatchObject([{ installFailure: { reason: 'manual_download' } }]);
-
     const { hits } = await getCurseforgeClient().search({ query: 'gilded compass' });
     const [version] = await getCurseforgeClient().getVersions(hits[0]!.id);
+    const pages = [`https://example.com/gilded-compass/files/${version!.id}`];
+    expect(ends).toMatchObject([{ installFailure: { reason: 'manual_download', pages } }]);
     const { filename } = version!.files[0]!;
     const file = await fetchBytes(
       `${services.curseforge.url}/files/${version!.id}/${encodeURIComponent(filename)}`,

@@ -138,6 +138,13 @@ test.each<[string, Partial<InstallationFailed>, string, boolean]>([
   expect(repairs).toEqual(isRetryable ? ['meadow'] : []);
 });
 
+test('the pages of files that the player must fetch himself stand below the text', () => {
+  const pages = ['https://example.com/a/files/1', 'B'];
+  fail({ installFailure: { reason: 'manual_download', retryable: false, detail: 'A, B', pages } });
+  expect(alertDialogStore.message).toContain('A, B');
+  expect(alertDialogStore.details).toBe('https://example.com/a/files/1\nB');
+});
+
 test('mods that installed content still lacks are named, with the reasons', () => {
   const failure = { reason: 'manual_download', retryable: false, detail: 'Chainwork' } as const;
   fakeApi.fire('installation:complete', {

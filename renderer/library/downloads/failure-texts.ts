@@ -30,7 +30,8 @@ export function describeInstallFailure(failure: InstallFailure): {
   message: string;
   details: string;
 } {
-  return { message: reasonMessage(failure) ?? m.install_fail_unknown(), details: failure.detail };
+  const message = reasonMessage(failure) ?? m.install_fail_unknown();
+  return { message, details: failure.pages?.join('\n') ?? failure.detail };
 }
 
 /** The reason as one text, for places that show no details. */
