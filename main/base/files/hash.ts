@@ -13,6 +13,12 @@ export function sha1File(file: string): Promise<string> {
   return fileDigest(file, 'sha1');
 }
 
+export function sha1Of(bytes: Uint8Array): string {
+  const digests = new Digests(['sha1']);
+  digests.update(bytes);
+  return digests.hex().sha1;
+}
+
 /** Whether both files are there and equal. */
 export async function haveSameBytes(a: string, b: string): Promise<boolean> {
   const [first, second] = await Promise.all([statusOf(a), statusOf(b)]);

@@ -2,7 +2,7 @@ import { mkdir, readFile, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { AssetIndexReference } from '../../../bridge/records/version-json.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { Digests } from '../../base/files/hash.ts';
+import { sha1Of } from '../../base/files/hash.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLogger } from '../../base/log.ts';
@@ -59,10 +59,4 @@ async function store(file: string, bytes: Buffer): Promise<void> {
   } catch (error) {
     log.warn(`Failed to persist refreshed asset index ${file}:`, errorMessage(error));
   }
-}
-
-function sha1Of(bytes: Buffer): string {
-  const digests = new Digests(['sha1']);
-  digests.update(bytes);
-  return digests.hex().sha1;
 }

@@ -6,7 +6,7 @@ import { replaceFile } from '../../base/files/replace-file.ts';
 import { createLogger } from '../../base/log.ts';
 import { claimDestination } from './destinations.ts';
 import { factsOf } from './file-facts.ts';
-import type { DownloadTask } from './task.ts';
+import { DownloadTask } from './task.ts';
 import { buildAssetIndexTask, buildLoggingConfigTask } from './version-tasks.ts';
 
 const log = createLogger('Download');
@@ -17,9 +17,17 @@ type RepublishedFile = Pick<DownloadTask, 'path' | 'size' | 'expectedHash'>;
  * Returns those files of a version that the game's maker republishes under the same name. Versions
  * that were installed at different times can need different files at the same path.
  */
-export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
+export function republishedFiles(version: ResolvedVersion): DownloadTask[] {
   const loggingConfig = buildLoggingConfigTask(version);
   return [buildAssetIndexTask(version), ...(loggingConfig ? [loggingConfig] : [])];
+}
+
+/** The same files, the asset index first, as copies that leave those of other versions in place. */
+export function buildKeptCopyTasks(version: ResolvedVersion): DownloadTask[] {
+  return republishedFiles(version).map((file) => {
+    const { url, path, size, type, sha1 } = file;
+    return new DownloadTask(url, keptCopy(file) ?? path, size, type, sha1);
+  });
 }
 
 /** Where a version's file is kept while another version's file lies at its path. */

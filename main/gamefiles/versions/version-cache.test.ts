@@ -2,6 +2,8 @@ import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import type { VersionJson } from '../../../bridge/records/version-json.ts';
+import { hashOf } from '../../../tests/services/archives.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
@@ -184,6 +186,28 @@ describe('version descriptions', () => {
 
     expect(await cache.getVersionJson(entry, { refresh: true })).toMatchObject({ assets: '5' });
     expect(await newCache().readStoredVersion('1.20.4')).toMatchObject({ assets: '5' });
+  });
+
+  test.each<[string, Partial<VersionJson>, Record<string, string>, boolean]>([
+    ['replaces an old one', { assets: '6' }, {}, true],
+    ['replaces one of an earlier launcher', { assets: '6' }, { '.tarnwick': '' }, true],
+    ['leaves the player’s changes', { assets: '6' }, { '1.20.4.json': '{"id": "1.20.4"}' }, false],
+    ['leaves the game’s jar as it is', { downloads: {} }, {}, false],
+  ])('one that was published anew %s', async (_, change, files, isOffered) => {
+    const entry = await entryOf('1.20.4');
+    const version = { ...(await cache.getVersionJson(entry)), ...change };
+    const { signal } = new AbortController();
+    expect(await cache.fetchRepublished('1.20.4', signal)).toBeUndefined();
+
+    const bytes = Buffer.from(JSON.stringify(version));
+    services.mojang.trouble('/v1/packages/1.20.4.json', { body: bytes });
+    const list = { latest: { release: '' }, versions: [{ ...entry, sha1: hashOf(bytes) }] };
+    writeFileSync(path.join(home, 'manifests', 'vanilla.json'), JSON.stringify(list));
+    for (const [name, text] of Object.entries(files)) {
+      writeFileSync(path.join(home, 'versions', '1.20.4', name), text);
+    }
+    const found = await cache.fetchRepublished('1.20.4', signal);
+    expect(found?.version).toEqual(isOffered ? version : undefined);
   });
 
   test('one takes the id under which it was asked for', async () => {

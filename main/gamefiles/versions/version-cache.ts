@@ -1,5 +1,6 @@
 import path from 'node:path';
 import { getGameTypeFamily, isInstallerLoader } from '../../../bridge/game-types.ts';
+import { isFresh } from '../../../bridge/is-fresh.ts';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type {
   ModdedVersionList,
@@ -8,10 +9,12 @@ import type {
 } from '../../../bridge/records/versions.ts';
 import { within } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { sha1File, sha1Of } from '../../base/files/hash.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
-import { fetchJson } from '../../base/network/fetch-with-retry.ts';
+import { MismatchError } from '../../base/network/fetch-error.ts';
+import { fetchBytes, fetchJson } from '../../base/network/fetch-with-retry.ts';
 import { Remembered } from '../../base/remembered.ts';
 import { service } from '../../base/service.ts';
 import { endpointTable } from '../../core/endpoints.ts';
@@ -29,8 +32,10 @@ import { readStoredJson, storeJson, toStoredText, writeJson } from './stored-jso
 import {
   hasLocalVersion,
   isVersionJson,
+  isVersionManaged,
   LOCAL_VERSION_SCHEME,
-  markVersionManaged,
+  noteDescription,
+  readDigests,
   versionJsonPath,
 } from './version-folders.ts';
 
@@ -40,11 +45,19 @@ const LIST_LIFETIME_MS = 5 * 60 * 1000;
 /** For this long after a slow request, callers get the stored list without waiting. */
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
+/** For this long, a description that was published anew isn't fetched again. */
+const RETRY_MS = 10 * 60 * 1000;
 /** `save` refuses longer descriptions, which could fill the disk. Usual ones are far shorter. */
 const MAX_VERSION_LETTERS = 10_000_000;
 
 /** Where to find a version's description. The entries of version lists fit this type. */
 export type VersionSource = Pick<VersionEntry, 'url' | 'sha1'> & { id?: string };
+
+/** A description that the game's maker has published in place of the stored one. */
+export interface RepublishedVersion {
+  version: VersionJson;
+  sha1: string;
+}
 
 export interface CacheOptions {
   /** Goes past the copies in memory and on disk. */
@@ -62,6 +75,8 @@ export class VersionCache {
   readonly #parentManifests: Remembered<VersionManifest>;
   readonly #loaderLists: Remembered<ModdedVersionList>;
   readonly #versions: Remembered<VersionJson>;
+  /** By digest, when descriptions that were published anew were last fetched. */
+  readonly #renewals = new Map<string, number>();
   readonly #now: () => number;
   #isLateUntil = 0;
 
@@ -161,7 +176,7 @@ export class VersionCache {
         const message = `Failed to fetch version JSON from ${url}`;
         throw new VersionManagerError('VERSION_JSON_FETCH_FAILED', message, error);
       }
-      await this.#store(fetched);
+      await this.#store(fetched, sha1);
       return fetched;
     });
   }
@@ -172,14 +187,42 @@ export class VersionCache {
     return readStoredJson(versionJsonPath(id, this.#versionsDir), isVersionJson);
   }
 
-  /** Stores a description, such as a loader installer's, in place of any other with the same id. */
-  async save(version: VersionJson): Promise<void> {
+  /**
+   * Fetches the description of a game version if the stored list of versions names a newer one than
+   * the stored description. Returns undefined if there is none, or if the old one must stay: the
+   * player has changed it, or the game's jar would change, which loaders have patched. After a
+   * failure, the next launches shouldn't wait again, so each one is only fetched once in a while.
+   */
+  async fetchRepublished(id: string, signal: AbortSignal): Promise<RepublishedVersion | undefined> {
+    const stored = await this.#readCopy(id);
+    if (!stored || !isVersionManaged(id, this.#versionsDir)) return undefined;
+    const { versions = [] } = (await this.readStoredManifest()) ?? {};
+    const { url, sha1 } = versions.find((entry) => entry.id === id) ?? {};
+    const digests = readDigests(id, this.#versionsDir);
+    if (!url || !sha1 || sha1 === digests?.published) return undefined;
+    if (isFresh(this.#renewals.get(sha1) ?? -Infinity, RETRY_MS, this.#now())) return undefined;
+    const file = versionJsonPath(id, this.#versionsDir);
+    if (digests && digests.written !== (await sha1File(file))) return undefined;
+
+    this.#renewals.set(sha1, this.#now());
+    const bytes = await fetchBytes(url, { signal, maxAttempts: 1 });
+    if (sha1Of(bytes) !== sha1) throw new MismatchError('Hash', sha1, sha1Of(bytes));
+    const version = JSON.parse(bytes.toString('utf8')) as VersionJson;
+    const hasSameJar = version.downloads?.client?.sha1 === stored.downloads?.client?.sha1;
+    return hasSameJar ? { version, sha1 } : undefined;
+  }
+
+  /**
+   * Stores a description, such as a loader installer's, in place of any other with the same id.
+   * `published` is the SHA-1 digest under which the game's maker lists it.
+   */
+  async save(version: VersionJson, published?: string): Promise<void> {
     // The length of the stored text counts: indentation makes deeply nested lists far longer.
     if (toStoredText(version).length > MAX_VERSION_LETTERS) {
       const message = `The description of version ${version.id} is too large`;
       throw new VersionManagerError('INVALID_VERSION_JSON', message);
     }
-    await this.#store(version);
+    await this.#store(version, published);
     // Memory may still hold the old description. Its key there is unknown, so all are removed.
     this.#versions.clear();
   }
@@ -246,13 +289,16 @@ export class VersionCache {
   }
 
   /** Fails when the description can't be written: without it, the version would never start. */
-  async #store(version: VersionJson): Promise<void> {
+  async #store(version: VersionJson, published: string | undefined): Promise<void> {
     const { id } = version;
     if (!isVersionName(id)) {
       throw new VersionManagerError('INVALID_VERSION_JSON', `Invalid version id: ${id}`);
     }
+    // If the program ends before the last step, the new file must not count as the player's.
+    if (isVersionManaged(id, this.#versionsDir)) noteDescription(id, undefined, this.#versionsDir);
     await writeJson(versionJsonPath(id, this.#versionsDir), version);
-    markVersionManaged(id, this.#versionsDir);
+    const written = sha1Of(Buffer.from(toStoredText(version)));
+    noteDescription(id, published ? { published, written } : undefined, this.#versionsDir);
   }
 }
 

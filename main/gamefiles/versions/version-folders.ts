@@ -1,9 +1,10 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs';
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import type { VersionEntry } from '../../../bridge/records/versions.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { writeTextAtomic } from '../../base/files/atomic.ts';
 import { removeFileSync } from '../../base/files/held-files.ts';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 import { isVersionName } from '../../base/files/names.ts';
@@ -14,20 +15,32 @@ import { VERSIONS_DIR } from '../../core/paths.ts';
 const log = createLogger('Version/Local');
 
 /**
- * An empty file in the folders of versions that the launcher itself wrote. Other versions were
- * put there by the player or by another launcher, and can be picked as custom clients.
+ * A file in the folders of versions that the launcher itself wrote. Other versions were put there by
+ * the player or by another launcher, and can be picked as custom clients.
  */
 const MANAGED_VERSION_MARKER = '.tarnwick';
+
+/**
+ * What the mark says of a description from a list of versions. Earlier launchers wrote empty marks:
+ * what lies beside them counts as unchanged.
+ */
+export interface DescriptionDigests {
+  /** The SHA-1 digest under which the description was published. */
+  published: string;
+  /** That of the file as the launcher wrote it. Another one means that somebody has changed it. */
+  written: string;
+}
 
 /** Begins the address of a version that lies on this machine. */
 export const LOCAL_VERSION_SCHEME = 'local:';
 
+/** Leaves an existing mark as it is. */
 export function markVersionManaged(id: string, versionsDir = VERSIONS_DIR): void {
   if (!isVersionName(id)) return;
   try {
     const folder = path.join(versionsDir, id);
     mkdirSync(folder, { recursive: true });
-    writeFileSync(path.join(folder, MANAGED_VERSION_MARKER), '');
+    writeFileSync(path.join(folder, MANAGED_VERSION_MARKER), '', { flag: 'a' });
   } catch (error) {
     log.warn(`Failed to mark version ${id} as managed:`, errorMessage(error));
   }
@@ -44,6 +57,33 @@ export function unmarkVersionManaged(id: string, versionsDir = VERSIONS_DIR): vo
 
 export function isVersionManaged(id: string, versionsDir = VERSIONS_DIR): boolean {
   return isVersionName(id) && existsSync(path.join(versionsDir, id, MANAGED_VERSION_MARKER));
+}
+
+/** Replaces what a version's mark says; without digests, the mark gets empty. */
+export function noteDescription(
+  id: string,
+  digests: DescriptionDigests | undefined,
+  versionsDir = VERSIONS_DIR,
+): void {
+  try {
+    const text = digests ? JSON.stringify(digests) : '';
+    writeTextAtomic(path.join(versionsDir, id, MANAGED_VERSION_MARKER), text);
+  } catch (error) {
+    log.warn(`Failed to mark version ${id} as managed:`, errorMessage(error));
+  }
+}
+
+/** Returns undefined if the mark is empty. */
+export function readDigests(
+  id: string,
+  versionsDir = VERSIONS_DIR,
+): DescriptionDigests | undefined {
+  try {
+    const file = path.join(versionsDir, id, MANAGED_VERSION_MARKER);
+    return JSON.parse(readFileSync(file, 'utf8')) as DescriptionDigests;
+  } catch {
+    return undefined;
+  }
 }
 
 /** Marks a version and those that it extends, but only the ones for which `isOurs` is true. */

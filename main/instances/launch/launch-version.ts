@@ -36,6 +36,7 @@ export async function resolveAndVerifyVersion(
     report('Repairing version data...');
     return getInstanceManager().repairVersionManifest(id);
   };
+  await getInstanceManager().renewPlayedVersion(id);
   let version = (await tryToResolve(id)) ?? (await resolveAfterRepair(id, repair));
   if (hasLostLoader(instance, version)) version = (await findLoader(id, repair)) ?? version;
 

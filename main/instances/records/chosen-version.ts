@@ -12,6 +12,7 @@ import {
   readLoaderVersionFromVersionJson,
   resolveLoaderInstaller,
 } from './loader-version.ts';
+import { findVersionToInstall } from './repair-version.ts';
 
 /** A version that the player picked: its fields for an instance's record, and how to install it. */
 export interface ChosenVersion {
@@ -60,7 +61,8 @@ async function chooseDescribed(
       javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
     },
     isInstallerBased: false,
-    install: (target) => getInstaller().installVanilla(target, version),
+    install: (target) =>
+      getInstaller().installVanilla(target, () => findVersionToInstall(target.instanceId, tools)),
   };
 }
 

@@ -20,6 +20,7 @@ import {
   resolveLoaderInstaller,
   type LoaderChoice,
 } from './loader-version.ts';
+import { findVersionToInstall } from './repair-version.ts';
 
 const log = createLogger('Instances');
 
@@ -58,7 +59,10 @@ export async function importCustomInstance(
     javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
   });
   log.info(`Starting install for imported instance ${record.id}...`);
-  const install = getInstaller().installVanilla({ instanceId: record.id }, version);
+  const instanceId = record.id;
+  const install = getInstaller().installVanilla({ instanceId }, () =>
+    findVersionToInstall(instanceId, tools),
+  );
   void followInstall('Import install', record, install);
   return record;
 }

@@ -51,6 +51,7 @@ import {
 } from './instance-version.ts';
 import { LONGEST_SESSION_MS, PlaytimeSessionStore } from './playtime-sessions.ts';
 import { summarizePlaytime } from './playtime-summary.ts';
+import { playedVersionId, renewGameVersion } from './renew-version.ts';
 import {
   findVersionToInstall,
   repairVersionManifest,
@@ -236,9 +237,18 @@ export class InstanceManager {
     return resolvePlayedVersion(id, this.#tools);
   }
 
+  /** Called before a launch: the game on which the instance's version builds may have been renewed. */
+  async renewPlayedVersion(id: string): Promise<void> {
+    const record = this.#list.get(id);
+    const played = record && playedVersionId(record);
+    if (played) await renewGameVersion(played, this.#tools);
+  }
+
   /** Merges a version that is being installed for the instance, as each launch will merge it. */
-  resolveVersionFor(id: string, version: VersionJson): Promise<ResolvedVersion> {
-    return resolveFor(this.#list.get(id) ?? {}, version, this.#tools);
+  async resolveVersionFor(id: string, version: VersionJson): Promise<ResolvedVersion> {
+    const game = await renewGameVersion(version.inheritsFrom ?? version.id, this.#tools);
+    const current = game?.id === version.id ? game : version;
+    return resolveFor(this.#list.get(id) ?? {}, current, this.#tools);
   }
 
   findVersionToInstall(id: string): Promise<ResolvedVersion> {

@@ -224,7 +224,8 @@ describe('an instance of another launcher', () => {
       // Until the game is there too.
       installComplete: false,
     });
-    expect(installs).toMatchObject([{ wanted: { id: 'theirs' } }]);
+    const [{ wanted }] = installs as [{ wanted: () => Promise<object> }];
+    expect(await wanted()).toMatchObject({ id: 'theirs' });
   });
 
   it.each([

@@ -14,6 +14,7 @@ import { isVersionManaged, rootOfVersionChain } from '../../gamefiles/versions/v
 import { instanceNotFound, type InstanceTools } from './instance-tools.ts';
 import { newestVersion, resolveBuiltIn, resolveInstanceVersion } from './instance-version.ts';
 import { reinstallByKind } from './reinstall.ts';
+import { renewGameVersion } from './renew-version.ts';
 
 const log = createLogger('Instances/Version');
 
@@ -55,7 +56,9 @@ export async function findVersionToInstall(
     isDefaultInstance(record) ? resolveBuiltIn(record, tools) : resolveInstanceVersion(id, tools);
   try {
     const version = await resolve();
-    if (version) return version;
+    const isRenewed = version && (await renewGameVersion(version.id, tools));
+    const current = isRenewed ? await resolve() : version;
+    if (current) return current;
   } catch (error) {
     // Trying again would fail too: the service can't be reached.
     if (isFetchFailure(error)) throw error;
