@@ -96,6 +96,9 @@ function build({ version, instance, platform = LINUX, env = {}, ...options }: Se
 
 const LENIENT = ['-XX:+UnlockExperimentalVMOptions', '-XX:+IgnoreUnrecognizedVMOptions'];
 const HARDENING = [
+  '-XX:+UnlockDiagnosticVMOptions',
+  '-XX:+IgnoreUnrecognizedVMOptions',
+  '-XX:-UseBASE64Intrinsics',
   '-Dlog4j2.formatMsgNoLookups=true',
   '-Djava.rmi.server.useCodebaseOnly=true',
   '-Dcom.sun.jndi.ldap.object.trustURLCodebase=false',
@@ -305,6 +308,14 @@ describe('a server to join', () => {
     });
     expect(args.slice(args.indexOf('Main') + 1)).toEqual(expected);
   });
+});
+
+test('an old version on Linux asks the X server for the screen if there is no `xrandr`', () => {
+  writeFileSync(at('xrandr'), '');
+  const version = { libraries: [{ name: 'org.lwjgl.lwjgl:lwjgl:2' }] };
+  const argsWith = (PATH: string) => build({ version, env: { PATH } }).args;
+  expect(argsWith('/nowhere')).toContain('-DLWJGL_DISABLE_XRANDR=true');
+  expect(argsWith(`/nowhere:${home}`)).not.toContain('-DLWJGL_DISABLE_XRANDR=true');
 });
 
 describe('other systems', () => {

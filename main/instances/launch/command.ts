@@ -40,8 +40,14 @@ import { logSettingsArguments } from './log-settings.ts';
 
 const log = createLogger('Game/Command');
 
-/** Closes known holes of old libraries in old versions. */
+/** Closes known holes of old libraries in old versions, and of old builds of Java. */
 const HARDENING_JVM_ARGS: readonly string[] = [
+  // The third option closes a hole of Java 17 and later, through which a server's icon can take over
+  // the game. The first two let each Java start with it: Java 8 doesn't know it, and a later one may
+  // count it among the diagnostic options.
+  '-XX:+UnlockDiagnosticVMOptions',
+  '-XX:+IgnoreUnrecognizedVMOptions',
+  '-XX:-UseBASE64Intrinsics',
   '-Dlog4j2.formatMsgNoLookups=true',
   '-Djava.rmi.server.useCodebaseOnly=true',
   '-Dcom.sun.jndi.ldap.object.trustURLCodebase=false',
@@ -139,6 +145,7 @@ export class LaunchCommandBuilder {
 
   build(): LaunchCommand {
     const { javaPath, gameDirectory, version, instance } = this.#options;
+    const env = this.#environment();
     return {
       executable: javaPath,
       args: [
@@ -148,7 +155,7 @@ export class LaunchCommandBuilder {
           ...this.#jvmOptions(),
           ...this.#skinAgent(),
           ...HARDENING_JVM_ARGS,
-          ...this.#systemProperties(),
+          ...this.#systemProperties(env),
           ...this.#arguments.buildJvmArguments(),
           ...logSettingsArguments(version, this.#libraries, this.#surroundings.assetsDir),
         ]),
@@ -160,7 +167,7 @@ export class LaunchCommandBuilder {
         ...(instance.gameArgs ?? []),
       ],
       cwd: gameDirectory,
-      env: this.#environment(),
+      env,
     };
   }
 
@@ -197,7 +204,7 @@ export class LaunchCommandBuilder {
     ];
   }
 
-  #systemProperties(): string[] {
+  #systemProperties(env: NodeJS.ProcessEnv): string[] {
     const { os } = this.#surroundings.platform;
     return [
       `-Djava.library.path=${this.#options.nativesDirectory}`,
@@ -206,6 +213,7 @@ export class LaunchCommandBuilder {
       '-DMcEmu=net.minecraft.client.main.Main',
       ...(os === 'osx' ? this.#macProperties() : []),
       ...(os === 'windows' ? ['-Dos.name=Windows 10', '-Dos.version=10.0'] : []),
+      ...(os === 'linux' ? this.#linuxProperties(env) : []),
       `-Dminecraft.client.jar=${this.#clientJar}`,
     ];
   }
@@ -214,20 +222,30 @@ export class LaunchCommandBuilder {
     const { version, instance } = this.#options;
     const { assetsDir, platform } = this.#surroundings;
     const isInRosetta = version.gameArch !== platform.arch;
-    // Old versions use LWJGL 2, which doesn't work with `-XstartOnFirstThread`.
-    const isOld = version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
     const icon = [
       path.join(assetsDir, 'virtual', 'legacy', 'icons', 'minecraft.icns'),
       path.join(assetsDir, 'icons', 'minecraft.icns'),
     ].find((file) => existsSync(file));
     return [
-      ...(isOld ? [] : ['-XstartOnFirstThread']),
+      // LWJGL 2 doesn't work with this option.
+      ...(this.#usesLwjgl2 ? [] : ['-XstartOnFirstThread']),
       // In Rosetta, the window that Forge shows while it loads leaves an error that ends the game.
       ...(isInRosetta ? ['-Dfml.earlyprogresswindow=false'] : []),
       '-Dapple.laf.useScreenMenuBar=true',
       `-Xdock:name=${instance.name}`,
       ...(icon ? [`-Xdock:icon=${icon}`] : []),
     ];
+  }
+
+  #linuxProperties({ PATH = '' }: NodeJS.ProcessEnv): string[] {
+    const hasXrandr = PATH.split(':').some((folder) => existsSync(path.join(folder, 'xrandr')));
+    // LWJGL 2 learns the sizes of the screen from this program, or with this option from the X server.
+    return this.#usesLwjgl2 && !hasXrandr ? ['-DLWJGL_DISABLE_XRANDR=true'] : [];
+  }
+
+  /** True for versions before 1.13. */
+  get #usesLwjgl2(): boolean {
+    return this.#options.version.libraries.some(({ name }) => name.startsWith('org.lwjgl.lwjgl:'));
   }
 
   /** For older versions that have named options, but no placeholders for the window size. */
