@@ -385,7 +385,8 @@ export class GameRunner {
         clock: this.#clock,
         signal,
         report: (status) => {
-          if (signal.aborted) return;
+          // A step that took too long goes on while the game runs.
+          if (signal.aborted || this.getState(id) !== 'preparing') return;
           this.#tell({ instanceId: id, state: 'preparing', crashHint: status });
         },
       };

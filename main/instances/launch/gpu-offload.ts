@@ -34,6 +34,9 @@ const REASONS = {
 /** The class of a card that draws but has no outlet for a screen: the second card of a laptop. */
 const PCI_CLASS_3D = 0x0302;
 
+/** The free driver runs GeForce cards from before 2018, whose ids are lower, at their lowest speed. */
+const FIRST_FAST_WITH_NOUVEAU = 0x1e00;
+
 const PCI_ADDRESS = /^[0-9a-f]{4}:[0-9a-f]{2}:[0-9a-f]{2}\.\d$/i;
 
 interface Card {
@@ -105,7 +108,7 @@ export function offloadVariables({ target }: GpuOffload): Record<string, string>
 
 function chooseCard(cards: Card[]): { card: Card; rule: OffloadTarget['rule'] } | undefined {
   const boot = cards.find((card) => card.bootVga);
-  const others = cards.filter((card) => card !== boot);
+  const others = cards.filter((card) => card !== boot && !isSlowed(card));
   const controller = others.find((card) => card.pciClass === PCI_CLASS_3D);
   if (controller) return { card: controller, rule: 'class-3d' };
   const [other] = others;
@@ -115,6 +118,10 @@ function chooseCard(cards: Card[]): { card: Card; rule: OffloadTarget['rule'] } 
     (boot.vendor === 'intel' && other.vendor !== 'intel') ||
     (boot.vendor === 'amd' && other.driver === 'nvidia');
   return isHybrid ? { card: other, rule: 'hybrid' } : undefined;
+}
+
+function isSlowed({ driver, deviceId = Infinity }: Card): boolean {
+  return driver === 'nouveau' && deviceId < FIRST_FAST_WITH_NOUVEAU;
 }
 
 async function readCard(folder: string): Promise<Card | undefined> {

@@ -3,6 +3,7 @@ import { copyFile, rename, rm } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
+import { within, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { haveSameBytes } from '../../base/files/hash.ts';
 import { renameFile } from '../../base/files/held-files.ts';
@@ -23,6 +24,9 @@ const JAVAW = 'javaw.exe';
 /** The wrapper needs them, and not every runtime brings them along. */
 const REQUIRED_DLLS = ['msvcp140.dll', 'vcruntime140.dll'];
 
+/** The wait for each step, since the game starts without the wrapper, too. */
+const PATIENCE_MS = 15_000;
+
 let temporaryFiles = 0;
 
 export interface WrapperTools {
@@ -31,6 +35,7 @@ export interface WrapperTools {
     'isInstalled' | 'isAvailable' | 'downloadComponent' | 'getExecutablePath'
   >;
   checks: RuntimeChecks;
+  clock: Clock;
   report: (status: string) => void;
 }
 
@@ -81,22 +86,31 @@ export async function restoreJavaw(runtimeDir: string): Promise<void> {
   }
 }
 
-async function installWrapper({ java, checks, report }: WrapperTools): Promise<string | undefined> {
+/** A step that takes too long goes on, for the next launch. */
+async function installWrapper({
+  java,
+  checks,
+  clock,
+  report,
+}: WrapperTools): Promise<string | undefined> {
   if (java.isInstalled(JAVA_WRAPPER_COMPONENT)) {
-    const { success } = await checks.check(JAVA_WRAPPER_COMPONENT, {
+    const check = checks.check(JAVA_WRAPPER_COMPONENT, {
       onDamage() {
         log.warn('Dedicated GPU wrapper is corrupted. Repairing...');
         report('Repairing GPU wrapper');
       },
     });
-    if (!success) return without('could not be repaired');
+    const result = await within(PATIENCE_MS, check, clock);
+    if (!result?.success) return without('could not be repaired');
   } else {
-    if (!(await java.isAvailable(JAVA_WRAPPER_COMPONENT))) {
+    if (!(await within(PATIENCE_MS, java.isAvailable(JAVA_WRAPPER_COMPONENT), clock))) {
       return without('is not available for this platform');
     }
     log.info('Dedicated GPU wrapper is missing. Installing...');
     report('Installing GPU wrapper');
-    const result = await java.downloadComponent(JAVA_WRAPPER_COMPONENT);
+    const download = java.downloadComponent(JAVA_WRAPPER_COMPONENT);
+    const result = await within(PATIENCE_MS, download, clock);
+    if (!result) return without('is still being downloaded');
     if (!result.success) {
       const note = result.antivirusSuspected
         ? ' (download may have been blocked by antivirus)'

@@ -4,6 +4,8 @@ import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, describe, expect, test } from 'vitest';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { ManualClock } from '../../../tests/manual-clock.ts';
+import { until } from '../../../tests/until.ts';
 import { describeGpuInfo, readGpuInfo } from '../../core/gpu-info.ts';
 import { JAVA_WRAPPER_COMPONENT } from '../../gamefiles/java/components.ts';
 import { canEnableDedicatedGpu, useGpuWrapper, wantsDedicatedGpu } from './dedicated-gpu.ts';
@@ -77,6 +79,12 @@ describe('the card for games on Linux', () => {
       [intel, { id: '10DE:25A2', driver: 'nouveau', type: '30200' }],
       'mesa on 0000:01:00.0 (driver nouveau, 3d-controller)',
       ['DRI_PRIME=pci-0000_01_00_0', 'MESA_VK_DEVICE_SELECT=10de:25a2'],
+    ],
+    [
+      'an old GeForce, which is slow with that driver',
+      [intel, { id: '10DE:1C8D', driver: 'nouveau', type: '30200' }],
+      'unavailable (could not tell the cards apart)',
+      [],
     ],
     [
       'two cards that can’t be told apart',
@@ -161,7 +169,8 @@ describe('the wrapper on Windows', () => {
         success: true,
       }),
     });
-    return { java, checks, reports, report: (status: string) => void reports.push(status) };
+    const report = (status: string) => void reports.push(status);
+    return { java, checks, clock: new ManualClock(), reports, report };
   }
 
   beforeEach(() => {
@@ -182,6 +191,19 @@ describe('the wrapper on Windows', () => {
     expect(readFileSync(javaw(), 'utf8')).toBe('java');
     expect(await bin()).toEqual(['javaw.exe', 'msvcp140.dll', 'vcruntime140.dll']);
   });
+
+  test.each(['isAvailable', 'downloadComponent'] as const)(
+    'is left out for now if its service is silent: %s',
+    async (step) => {
+      const used = tools();
+      Object.assign(used.java, { [step]: () => new Promise(() => {}) });
+      const placing = placeGpuWrapper(javaw(), used);
+      await until(async () => {
+        used.clock.advance(15_000);
+        expect(await Promise.race([placing, 'waiting'])).toBeUndefined();
+      });
+    },
+  );
 
   test('is left out where it can’t run or be downloaded', async () => {
     expect(await placeGpuWrapper(javaw(), tools({ installs: false }))).toBeUndefined();
