@@ -24,6 +24,7 @@ import { logged } from '../../../tests/logged.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { writeLevelDat, writeNbt } from '../../../tests/nbt.ts';
 import { openPage } from '../../../tests/page.ts';
+import { jar } from '../../../tests/services/archives.ts';
 import { javaHome } from '../../../tests/services/java-runtimes.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
@@ -51,6 +52,7 @@ import { appSettings } from '../../core/settings.ts';
 import { setMainWindow } from '../../core/windows/main-window.ts';
 import { TrayManager } from '../../core/windows/tray.ts';
 import type { JavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
+import { mavenPath } from '../../gamefiles/libraries/maven.ts';
 import { markVersionManaged } from '../../gamefiles/versions/version-folders.ts';
 import type { PlatformWindow } from '../../platform/platform.ts';
 import { RecordingPlatform } from '../../platform/recording.ts';
@@ -349,6 +351,21 @@ test('a game starts although a file lies where server resource packs belong', as
   write(path.join(gameDir, 'server-resource-packs'), '');
   plan({});
   expect(await api.game.launch('one')).toEqual({ success: true });
+});
+
+test('a game gets the safe FreeType before all options that may name another', async () => {
+  const name = 'org.lwjgl:lwjgl-freetype:3.3.3';
+  const safe = mavenPath('org.lwjgl:lwjgl-freetype:3.4.3-mojang-2.15.0:natives-linux');
+  write(path.join(LIBRARIES_DIR, mavenPath(name)), 'jar');
+  write(path.join(LIBRARIES_DIR, safe), await jar({ 'libfreetype.so': '' }));
+  write(
+    path.join(VERSIONS_DIR, 'tiny/tiny.json'),
+    JSON.stringify({ ...version, libraries: [{ name }] }),
+  );
+  plan({});
+  await api.game.launch('one');
+  await untilState('stopped');
+  expect(startedWith()[0]).toMatch(/^-Dorg\.lwjgl\.freetype\.libname=.*\.so$/);
 });
 
 test('nobody repairs or installs an instance while it plays', async () => {

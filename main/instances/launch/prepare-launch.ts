@@ -27,6 +27,7 @@ import { prepareLegacyAssets } from './legacy-assets.ts';
 import { removeMaliciousMods } from './malicious-mods.ts';
 import { extractNativesForLaunch } from './run-natives.ts';
 import type { RuntimeChecks } from './runtime-checks.ts';
+import { safeFreeTypeOption } from './safe-freetype.ts';
 import { runHook } from './shell.ts';
 import { getSkinAgent } from './skin-agent.ts';
 
@@ -73,6 +74,7 @@ export async function prepareLaunch(
   signal.throwIfAborted();
   // A stopped launch doesn't wait for a runtime that is being installed. The next launch uses it.
   const javaPath = await unlessAborted(prepareJava(instance, version, tools), signal);
+  const freeType = await unlessAborted(safeFreeTypeOption(version, tools.clock), signal);
   const gpuWrapper = await unlessAborted(
     prepareGpuWrapper(instance, version, javaPath, tools),
     signal,
@@ -99,6 +101,8 @@ export async function prepareLaunch(
     quickplay,
     extraEnv,
   }).build();
+  // It comes first, so that the player's own value wins.
+  command.args.unshift(...freeType);
   if (gpuWrapper) command.executable = gpuWrapper;
   Object.assign(command, await commandForSystem(command, instance.directory));
   return { command, nativesDir: nativesDirectory, hasGpuWrapper: gpuWrapper !== undefined };
