@@ -411,6 +411,13 @@ describe('the start', () => {
     await hasError(startup, { kind: 'unavailable', path: old, reason });
     expect(list(old)).not.toContain('.tarnwick');
     fill(old, { 'instances.json.bak': 'list' });
+    // Nor can the instances be read that another user has moved here.
+    renameSync(path.join(old, 'instances'), path.join(old, 'closed'));
+    writeFileSync(path.join(old, 'instances'), '');
+    startup.recover('retry');
+    const closed = expect.stringContaining('ENOTDIR');
+    await hasError(startup, { kind: 'unavailable', path: old, reason: closed });
+    rmSync(path.join(old, 'instances'));
     startup.recover('retry');
     await running;
     expect(list(old)).toContain('.tarnwick');

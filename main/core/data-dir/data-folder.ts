@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { opendir, readFile } from 'node:fs/promises';
+import { opendir, readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { DEFAULT_INSTANCE_IDS } from '../../../bridge/default-instances.ts';
 import { errorCode } from '../../base/errors.ts';
@@ -31,6 +31,8 @@ export function inOrderOfArrival(names: string[]): string[] {
 /**
  * Fails if a library exists, but neither it nor its backup can be read, as in a cloud folder while
  * the cloud's program isn't running. Otherwise the library would seem empty and be overwritten.
+ * Fails, too, if the instances are closed to this user, and would seem to be gone: Windows moves a
+ * folder together with its rights.
  */
 export async function assertReadableLibrary(folder: string): Promise<void> {
   const library = path.join(folder, LIBRARY);
@@ -42,6 +44,9 @@ export async function assertReadableLibrary(folder: string): Promise<void> {
       throw error;
     });
   }
+  await readdir(path.join(folder, 'instances')).catch((error: unknown) => {
+    if (errorCode(error) !== 'ENOENT') throw error;
+  });
 }
 
 /**
