@@ -12,9 +12,9 @@ if (args.includes(WITHOUT_CONSOLE)) goOnWithoutConsole(args);
 
 const { openDesktop } = await import('./open-desktop.ts');
 const { failStart } = await import('./core/steps.ts');
-await openDesktop(args, async (later) => {
+await openDesktop(args, async (...later) => {
   const { receiveSecondCopy } = await import('./start.ts');
-  receiveSecondCopy(later);
+  receiveSecondCopy(...later);
 });
 
 const { start } = await import('./start.ts').catch(failStart);

@@ -31,7 +31,7 @@ import {
   startUpdater,
 } from './core/updater/updater-service.ts';
 import { VERSION } from './core/version.ts';
-import { hasFailedToShow } from './core/windows/any-window.ts';
+import { hasFailedToShow, isAnyWindowVisible } from './core/windows/any-window.ts';
 import { buildMacAppMenu } from './core/windows/app-menu.ts';
 import {
   createMainWindow,
@@ -175,7 +175,10 @@ async function describeMachine(): Promise<void> {
  * Called with the version and arguments of another copy that was started. If this copy ends, the
  * other one goes on in its place.
  */
-export function receiveSecondCopy([version, ...args]: string[]): void {
+export function receiveSecondCopy(
+  [version, ...args]: string[],
+  { isOnOtherDisplay } = { isOnOtherDisplay: false },
+): void {
   const { app, windows } = getPlatform();
   const hasFailed = hasFailedToShow();
   if (hasFailed && !wouldRestartBreakOff()) {
@@ -185,6 +188,12 @@ export function receiveSecondCopy([version, ...args]: string[]): void {
   }
   if (isOutdated(version) && mayGiveWay()) {
     log.info('Second instance launched, giving way to it: this one is outdated');
+    app.quit();
+    return;
+  }
+  if (isOnOtherDisplay && !isAnyWindowVisible() && mayGiveWay()) {
+    // On a Steam Deck, the player sees only windows of programs that Steam has started itself.
+    log.info('Second instance launched on another display, giving way to it');
     app.quit();
     return;
   }

@@ -3,7 +3,11 @@ import { platformInfo } from '../base/platform-info.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Emitter } from './emitter.ts';
 import type { Installation } from './installation.ts';
-import { takeSessionDisplay, withSessionDisplay } from './linux/session-display.ts';
+import {
+  namesOtherDisplay,
+  takeSessionDisplay,
+  withSessionDisplay,
+} from './linux/session-display.ts';
 import { systemLoginItems, type LoginItem } from './login-item.ts';
 import type { AppEvent, AppLife, OnSecondCopy, Support, Unsubscribe } from './platform.ts';
 import { startAfterEnd } from './relaunch.ts';
@@ -53,9 +57,10 @@ export class DesktopApp implements AppLife {
 
   takeLock(args: string[], onSecondCopy: OnSecondCopy): Promise<boolean> {
     if (!platformInfo.isLinux) return this.#copy.take(args, onSecondCopy);
-    return this.#copy.take(withSessionDisplay(args), (theirs) =>
-      onSecondCopy(takeSessionDisplay(theirs)),
-    );
+    return this.#copy.take(withSessionDisplay(args), (theirs) => {
+      const isOnOtherDisplay = namesOtherDisplay(theirs);
+      return onSecondCopy(takeSessionDisplay(theirs), { isOnOtherDisplay });
+    });
   }
 
   async ready(options = { showsWindow: false }): Promise<void> {

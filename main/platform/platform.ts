@@ -25,9 +25,10 @@ export type AppEvent = 'beforeQuit' | 'willQuit' | 'allWindowsClosed' | 'resume'
 
 /**
  * Receives the arguments of a later copy, which waits until this function is done. If the program
- * quits meanwhile, the later copy starts in its place.
+ * quits meanwhile, the later copy starts in its place. `isOnOtherDisplay`: the later copy was started
+ * in another session of the desktop (Linux).
  */
-export type OnSecondCopy = (args: string[]) => unknown;
+export type OnSecondCopy = (args: string[], from?: { isOnOtherDisplay: boolean }) => unknown;
 
 export interface AppLife {
   /**

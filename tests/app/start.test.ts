@@ -79,20 +79,30 @@ test('opened hidden at login, the program waits until it is asked for', async ()
   expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
 });
 
-test.skipIf(!hasScreen)('a launcher that outlived a logout opens in the next session', async () => {
+test.skipIf(!hasScreen).each([
+  ['leaves its place to a start in the next session', false],
+  ['opens in the next session if its game still runs', true],
+])('a launcher that outlived a logout %s', async (_, isPlaying) => {
   const [old, next] = [await Screen.start(), await Screen.start()];
-  const home = mkdtempSync(path.join(tmpdir(), 'tarnwick-app-'));
-  const settings = { autoLaunch: true, autoLaunchMinimized: true };
+  const last = await Program.startForPlay(services);
+  started.push(last);
+  const { home } = last;
+  if (isPlaying) await last.addInstance('Game');
+  await last.quit();
+  const settings = { autoLaunch: true, autoLaunchMinimized: true, minimizeOnLaunch: false };
   writeFileSync(path.join(home, 'settings.json'), JSON.stringify(settings));
-  const hidden = await start({ home, args: ['--hidden'], env: old.env });
+  const args = ['--hidden', ...(isPlaying ? ['--launch-instance=game'] : [])];
+  const hidden = await start({ home, args, env: old.env });
   await waitFor('the end of the start', async () =>
     hidden.log().includes('Initialization complete') ? true : undefined,
   );
+  if (isPlaying) await hidden.runningGame('game');
   old.stop();
   const second = await start({ home, env: next.env });
-  expect(await second.ended).toBe(0);
-  expect(await hidden.api((api) => api.app.getVersion())).toBe(version);
-  await hidden.end();
+  const [ending, open] = isPlaying ? [second, hidden] : [hidden, second];
+  expect(await ending.ended).toBe(0);
+  expect(await open.api((api) => api.app.getVersion())).toBe(version);
+  await open.end();
   next.stop();
 });
 

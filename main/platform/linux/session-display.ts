@@ -12,6 +12,12 @@ export function withSessionDisplay(args: string[], env: NodeJS.ProcessEnv = proc
   return [...args, ...NAMES.map((name) => `${MARK}${name}=${env[name] ?? ''}`)];
 }
 
+/** Whether the arguments name another display than the one that this copy uses. */
+export function namesOtherDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): boolean {
+  const own = withSessionDisplay([], env);
+  return args.some((arg) => arg.startsWith(MARK) && !own.includes(arg));
+}
+
 /** Makes windows and games use the display that the arguments name. Returns the other arguments. */
 export function takeSessionDisplay(args: string[], env: NodeJS.ProcessEnv = process.env): string[] {
   for (const name of NAMES) {
