@@ -36,6 +36,7 @@ export type InstallFailureReason =
   | 'io'
   | 'held_by_game'
   | 'folder_missing'
+  | 'folder_unreadable'
   | 'dead_link'
   | 'lost_version_files'
   | 'files_taken'
@@ -51,8 +52,9 @@ export interface InstallFailure {
   status?: number;
   /**
    * With "manual_download", "gone" or "lost_version_files": the missing files' names, joined by
-   * ", ". With "folder_missing" or "dead_link": the path. With "rosetta_missing": the command that
-   * installs it. With "files_taken": nothing. With other reasons: the error's text.
+   * ", ". With "folder_missing", "folder_unreadable" or "dead_link": the path. With
+   * "rosetta_missing": the command that installs it. With "files_taken": nothing. With other
+   * reasons: the error's text.
    */
   detail: string;
   /**

@@ -24,7 +24,7 @@ export interface DataDirChange {
   /** The program's folder. Players delete it to reinstall the program: no data may go there. */
   programDir: string;
   isInstalling: () => boolean;
-  /** Whether Java can read files in a folder of this name. The folder must exist. */
+  /** Whether Java can run in a folder of this name, and read files there. */
   isReadableName: (folder: string) => Promise<boolean>;
   /** Frees space on the launcher's own drive: a full one may be why the player moves the data. */
   makeRoom: () => Promise<void>;
@@ -61,10 +61,10 @@ export async function changeDataDir(
       return { success: false, error: 'invalid' };
     }
     if (isInstalling()) return { success: false, error: 'busy' };
-    await mkdir(target, { recursive: true });
-    if (isNew && (await readdir(target)).length > 0) return { success: false, error: 'not-empty' };
     if (!(await options.isReadableName(target)))
       return { success: false, error: 'unreadable-name' };
+    await mkdir(target, { recursive: true });
+    if (isNew && (await readdir(target)).length > 0) return { success: false, error: 'not-empty' };
     const shortage = holdsLibrary ? undefined : await findShortage(current, target);
     if (shortage) return { success: false, error: 'insufficient-space', ...shortage };
     // A mark in the target tells the next start that the data has come: an old one must go.

@@ -11,7 +11,7 @@ const DATA = 'C:\\Users\\Łukasz Öz\\Tarnwick';
 
 test('folders whose names Java can’t read are called by their short ones', () => {
   const command = {
-    executable: `${DATA}\\java\\javaw.exe`,
+    executable: 'java',
     args: [
       '-cp',
       `${DATA}\\a.jar;${DATA}\\b.jar`,
@@ -23,7 +23,7 @@ test('folders whose names Java can’t read are called by their short ones', () 
     env: {},
   };
   expect(readableCommand(command, [DATA, `${DATA}\\Łódź`, 'C:\\Müll'], codePage)).toEqual({
-    executable: 'C:\\Users\\UKASZ~1\\Tarnwick\\java\\javaw.exe',
+    executable: 'java',
     args: [
       '-cp',
       'C:\\Users\\UKASZ~1\\Tarnwick\\a.jar;C:\\Users\\UKASZ~1\\Tarnwick\\b.jar',
@@ -43,4 +43,10 @@ test('a folder that Java can’t read is named when its drive keeps no short nam
   expect(() => run(`${DATA}\\a.jar`)).toThrow(DATA);
   // Once the data lies elsewhere, the old folder is no hindrance.
   expect(run('C:\\Tarnwick\\a.jar')).toBeTruthy();
+});
+
+test('a folder in which Java itself can’t start is named, though it has a short name', () => {
+  // Not `DATA`: tests also run where a backslash divides no folders.
+  const command = { executable: 'Łódź/javaw.exe', args: [], env: {} };
+  expect(() => readableCommand(command, [], codePage)).toThrow('"Łódź"');
 });

@@ -4,6 +4,7 @@ import { platformInfo } from '../../base/platform-info.ts';
 import { withUtf8 } from '../../base/utf8-locale.ts';
 import { DATA_DIR, USER_DATA_DIR } from '../../core/paths.ts';
 import { tryLoad } from '../../platform/win32/try-load.ts';
+import { InstallError } from '../downloads/install-failure.ts';
 
 /** Windows allows 32767 characters in a command line. This leaves some of them for a wrapper. */
 const MAX_LINE = 30_000;
@@ -49,35 +50,52 @@ export function withoutJavaOptions(
 export async function commandForSystem(command: JavaCommand, folder: string): Promise<JavaCommand> {
   if (platformInfo.isLinux) return { ...command, env: withUtf8(command.env) };
   if (!platformInfo.isWindows) return command;
-  const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder, path.dirname(command.executable)];
-  const codePage = await tryLoad(import('../../platform/win32/code-page.ts'));
+  const codePage = await loadCodePage();
+  const folders = [USER_DATA_DIR, DATA_DIR, tmpdir(), folder];
   return shortCommand(codePage ? readableCommand(command, folders, codePage) : command);
+}
+
+/** Fails if a Java in this folder couldn't start. */
+export async function assertJavaStartsIn(folder: string): Promise<void> {
+  if (!platformInfo.isWindows) return;
+  const codePage = await loadCodePage();
+  if (codePage && !codePage.toCodePage(folder)) throw unreadable(folder);
 }
 
 /**
  * Java reads its command line in the system's old code page, which lacks letters of many players'
- * names. Folders with such letters are called by their short names.
+ * names. Folders with such letters are called by their short names. That doesn't help if Java itself
+ * lies there: it looks up the true names of its own libraries, and then can't load them.
  */
 export function readableCommand(
   { executable, args, env }: JavaCommand,
   folders: string[],
   { toCodePage, shortPath }: CodePage,
 ): JavaCommand {
-  const texts = [executable, ...args];
+  const home = path.dirname(executable);
+  if (!toCodePage(home)) throw unreadable(home);
   const names = [...new Set(folders)]
-    .filter((folder) => !toCodePage(folder) && texts.some((text) => text.includes(folder)))
+    .filter((folder) => !toCodePage(folder) && args.some((arg) => arg.includes(folder)))
     // Inner folders come first: once an outer folder is renamed, their paths no longer match.
     .toSorted((a, b) => b.length - a.length)
     .map((folder) => [folder, shortPath(folder)] as const);
   const nameless = names.find(([, short]) => !toCodePage(short));
-  if (nameless) {
-    throw new Error(
-      `Java can't read the name of the folder "${nameless[0]}", and its drive keeps no short names. Move the launcher's data to a folder with plain letters, such as C:\\Tarnwick.`,
-    );
-  }
+  if (nameless) throw unreadable(nameless[0]);
   const rename = (text: string): string =>
     names.reduce((renamed, [folder, short]) => renamed.replaceAll(folder, () => short), text);
-  return { executable: rename(executable), args: args.map(rename), env };
+  return { executable, args: args.map(rename), env };
+}
+
+function loadCodePage(): Promise<CodePage | undefined> {
+  return tryLoad(import('../../platform/win32/code-page.ts'));
+}
+
+function unreadable(folder: string): InstallError {
+  return new InstallError(
+    `Java can't read the name of the folder "${folder}". Move the launcher's data to a folder with ` +
+      'only basic letters, such as C:\\Tarnwick, in the settings under "Storage".',
+    { reason: 'folder_unreadable', retryable: false, detail: folder },
+  );
 }
 
 /**

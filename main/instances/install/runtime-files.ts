@@ -2,9 +2,11 @@ import { existsSync } from 'node:fs';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { createLogger } from '../../base/log.ts';
+import { RUNTIME_DIR } from '../../core/paths.ts';
 import { DownloadIncompleteError } from '../../gamefiles/downloads/failures.ts';
 import type { DownloadTask } from '../../gamefiles/downloads/task.ts';
 import { findGameRuntime } from '../../gamefiles/java/game-runtime.ts';
+import { assertJavaStartsIn } from '../../gamefiles/java/java-command.ts';
 import { getJavaRuntimeManager } from '../../gamefiles/java/runtime-manager.ts';
 import { customJavaFor } from '../records/custom-java.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
@@ -21,7 +23,7 @@ type DownloadWithRuntime = (
 
 const WITHOUT_RUNTIME: DownloadWithRuntime = (download) => download([]);
 
-/** Fails before the game is downloaded if its Java is missing and can't be installed. */
+/** Fails before the game is downloaded if its Java can't be had, or couldn't start. */
 export async function findNeededRuntime(
   { instanceId, signal, onProgress }: InstallRun,
   version: ResolvedVersion,
@@ -40,6 +42,7 @@ export async function findNeededRuntime(
     return WITHOUT_RUNTIME;
   }
 
+  await assertJavaStartsIn(RUNTIME_DIR);
   const java = getJavaRuntimeManager();
   const finding = findGameRuntime(version, java, { chosen: record?.javaComponent });
   const { wanted: component, present } = await unlessAborted(finding, signal);
@@ -64,6 +67,15 @@ export async function findNeededRuntime(
     case null:
       throw java.whyNotAvailable(component);
   }
+}
+
+/** Fails if the launcher's Java couldn't start, unless the instance has a Java of its own. */
+export async function assertJavaStarts(
+  { instanceId }: Pick<InstallRun, 'instanceId'>,
+  version: ResolvedVersion,
+): Promise<void> {
+  const record = getInstanceManager().getInstance(instanceId);
+  if (!record || !customJavaFor(record, version)) await assertJavaStartsIn(RUNTIME_DIR);
 }
 
 /** The download goes on when the job is cancelled: other instances may use the runtime. */

@@ -1,5 +1,6 @@
 import type { LaunchErrorCode } from '../../../bridge/records/game.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { InstallError } from '../../gamefiles/downloads/install-failure.ts';
 
 /** A launch that can't go on, with a message for the player. */
 export class GameRunnerError extends Error {
@@ -51,6 +52,9 @@ export function describeLaunchError(error: unknown): LaunchFailure {
   if (error instanceof GameRunnerError) {
     const { message, code, details } = error;
     return { message, code, ...(details && { details }) };
+  }
+  if (error instanceof InstallError && error.failure.reason === 'folder_unreadable') {
+    return { message: error.message, code: 'FOLDER_UNREADABLE', details: error.failure.detail };
   }
   const details = errorMessage(error);
   const systemCode = errorCode(error);

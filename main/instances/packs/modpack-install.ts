@@ -17,6 +17,7 @@ import { refuseMissingFolder } from '../../gamefiles/missing-folder.ts';
 import { installGameFiles } from '../install/game-installer.ts';
 import type { InstallRun } from '../install/install-job.ts';
 import { phaseProgress } from '../install/phase-progress.ts';
+import { assertJavaStarts } from '../install/runtime-files.ts';
 import { neededAndMade, runProcessorsFor } from '../loaders/processors.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { openCurseforgePack } from './curseforge-pack.ts';
@@ -124,6 +125,8 @@ async function installWith(
   const { signal } = run;
   const { packFile, newFiles } = workspace;
   const platforms = getContentPlatforms();
+  // `installGameFiles` checks this, too, but only after the pack's files were downloaded.
+  await assertJavaStarts(run, version);
   const instance = await unlessAborted(openInstance(run, request, pack, platforms), signal);
   const collecting = collectPackFiles(run, pack, instance, platforms);
   const { files, missing } = await unlessAborted(collecting, signal);

@@ -24,11 +24,6 @@ export function toCodePage(text: string): Buffer | undefined {
   return isLossy[0] === 0 ? bytes.subarray(0, size as number) : undefined;
 }
 
-/** Whether Java, which reads paths in the code page, can open a folder. The folder must exist. */
-export function hasReadableName(folder: string): boolean {
-  return toCodePage(folder) !== undefined || toCodePage(shortPath(folder)) !== undefined;
-}
-
 /** The short path of a file or folder, or its own path where the drive keeps no short names. */
 export function shortPath(path: string): string {
   const name = Buffer.alloc(2 * MAX_PATH_LENGTH);

@@ -63,6 +63,7 @@ function reasonMessage({ reason, status = 0, detail }: InstallFailure): string |
   if (reason === 'io') return m.install_fail_io();
   if (reason === 'held_by_game') return m.mods_switch_running();
   if (reason === 'folder_missing') return m.launch_error_folder_missing({ folder: detail });
+  if (reason === 'folder_unreadable') return m.launch_error_folder_unreadable();
   if (reason === 'dead_link') return m.install_fail_dead_link();
   if (reason === 'lost_version_files') return m.install_fail_lost_version_files({ files: detail });
   if (reason === 'files_taken') return m.install_fail_files_taken();

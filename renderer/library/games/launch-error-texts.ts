@@ -4,6 +4,7 @@ import { m } from '../../messages/messages.ts';
 const TEXTS: Partial<Record<LaunchErrorCode, () => string>> = {
   INSTALL_IN_PROGRESS: m.install_fail_busy,
   COPY_BROKEN_OFF: m.launch_error_copy_broken_off,
+  FOLDER_UNREADABLE: m.launch_error_folder_unreadable,
   ROSETTA_MISSING: m.launch_error_rosetta,
   LAUNCH_BLOCKED: m.launch_error_blocked,
   LAUNCH_FILES_BROKEN: m.launch_error_files_broken,
