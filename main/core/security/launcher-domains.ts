@@ -34,6 +34,7 @@ const HARMLESS: readonly string[] = [
   'GOOGLE_DNS_URL',
   'UPDATER_MANIFEST_BASE_URL',
   'UPDATER_RELEASES_URL',
+  'WEBSITE_DOWNLOADS_URL',
   'FRACTUREISER_INFO_URL',
   'WEEDHACK_INFO_URL',
 ] satisfies EndpointName[];

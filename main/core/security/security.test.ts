@@ -9,6 +9,16 @@ import { parseHosts, scanHostsFile } from './hosts-file.ts';
 import { buildHostsRepairScript, repairHostsFile } from './hosts-repair.ts';
 import { detectInfectionMarkers } from './threats.ts';
 
+// The launcher reads its hosts from here only once, at the first look at a hosts file.
+const releases = 'https://github.com/owner/project/releases';
+replaceEndpoints({
+  // Also with a service on this machine, the usual line for localhost is harmless.
+  SERVERS_API_URL: 'http://localhost:1234',
+  UPDATER_MANIFEST_BASE_URL: `${releases}/download`,
+  UPDATER_RELEASES_URL: releases,
+  WEBSITE_DOWNLOADS_URL: `${releases}/latest`,
+});
+
 let folder: string;
 beforeEach(() => {
   folder = mkdtempSync(path.join(tmpdir(), 'security-'));
@@ -35,13 +45,6 @@ test.each([
   ['0.0.0.0 telemetry.live.com login.live.com', ['login.live.com']],
   ['140.82.121.4 github.com', []],
 ])('the hosts line "%s" blocks %j', (line, hostnames) => {
-  const releases = 'https://github.com/owner/project/releases';
-  replaceEndpoints({
-    // Also with a service on this machine, the usual line for localhost is harmless.
-    SERVERS_API_URL: 'http://localhost:1234',
-    UPDATER_MANIFEST_BASE_URL: `${releases}/download`,
-    UPDATER_RELEASES_URL: releases,
-  });
   const entries = parseHosts(`# hosts\r\n${line}\r\n`);
   expect(entries.map(({ hostname }) => hostname)).toEqual(hostnames);
   for (const entry of entries) expect(entry).toMatchObject({ line: 2, raw: line.trim() });
