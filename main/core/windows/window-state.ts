@@ -9,6 +9,8 @@ const log = createLogger('Windows/State');
 
 /** A player can find a window if this much of its width and height lies in a work area. */
 const VISIBLE_PIXELS = 100;
+/** On Windows, a window's size includes borders that can't be seen, together up to this much. */
+const BORDER_PIXELS = 16;
 const SAVE_DELAY_MS = 500;
 
 type Size = Pick<Bounds, 'width' | 'height'>;
@@ -149,7 +151,7 @@ function fittingSize(size: Size, displays: Display[]): Size {
 
 function isFitting(size: Size, displays: Display[]): boolean {
   const { width, height } = fittingSize(size, displays);
-  return width === size.width && height === size.height;
+  return size.width - width <= BORDER_PIXELS && size.height - height <= BORDER_PIXELS;
 }
 
 function overlap(a: Bounds, b: Bounds): { horizontal: number; vertical: number } {

@@ -210,6 +210,13 @@ describe('the main window', () => {
     platform.screen.change([display(small)]);
     expect(window.getBounds()).toEqual(small);
 
+    // It fills the left half of the first screen, as on Windows, and the second screen goes.
+    const half = { x: -7, y: 0, width: 974, height: 1087 };
+    platform.screen.change(both);
+    window.setBounds(half);
+    platform.screen.change([display(screen)]);
+    expect(window.getBounds()).toEqual(half);
+
     // A game has lowered the resolution, and restores it once the player has left the game.
     platform.screen.change([display(screen)]);
     window.setBounds({ x: 5, y: 6, width: 1300, height: 900 });
