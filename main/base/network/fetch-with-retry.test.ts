@@ -13,11 +13,11 @@ import { NetResponse, plainFetch } from './net-fetch.ts';
 import { backoffDelay } from './retry.ts';
 
 const QUICK = { baseDelayMs: 1, maxDelayMs: 1 };
-/** The page of a filter that was sent packed, in 100 KB. */
+/** The page of a filter that was sent packed, in 90 KB, and can't be unpacked to its end. */
 const BLOCKED: Trouble = {
   status: 403,
   headers: { 'content-encoding': 'gzip' },
-  body: gzipSync(randomBytes(100_000)),
+  body: gzipSync(randomBytes(100_000)).subarray(0, 90_000),
 };
 
 let service: StandIn;

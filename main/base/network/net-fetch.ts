@@ -149,17 +149,23 @@ export type ResponseHeaders = Pick<Headers, 'get'>;
 export class NetResponse {
   readonly status: number;
   readonly statusText: string;
-  /** The unpacked content; null for a status that never has any. */
-  readonly body: Readable | null;
   readonly #raw: Dispatcher.ResponseData;
+  #body: Readable | null | undefined;
 
   constructor(raw: Dispatcher.ResponseData) {
     this.#raw = raw;
     this.status = raw.statusCode;
     this.statusText = raw.statusText;
-    const isEmpty = [204, 205, 304].includes(raw.statusCode);
-    this.body = isEmpty ? null : decoded(raw);
-    if (isEmpty) void this.discard();
+    if (![204, 205, 304].includes(raw.statusCode)) return;
+    this.#body = null;
+    void this.discard();
+  }
+
+  /** The unpacked content; null for a status that never has any. */
+  get body(): Readable | null {
+    // Only a reader gets a decoder: one that nobody reads would stop the transfer before its end.
+    if (this.#body === undefined) this.#body = decoded(this.#raw);
+    return this.#body;
   }
 
   get ok(): boolean {
@@ -199,8 +205,6 @@ export class NetResponse {
 
   /** Lets go of the body, so that the connection is free for the next request. */
   async discard(): Promise<void> {
-    // A decoder that nobody reads would stop the transfer before its end.
-    this.body?.resume();
     try {
       await this.#raw.body.dump();
     } catch {
