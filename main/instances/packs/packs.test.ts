@@ -10,7 +10,8 @@ import {
   truncateSync,
   writeFileSync,
 } from 'node:fs';
-import { writeFile } from 'node:fs/promises';
+import fsPromises, { writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deflateRawSync } from 'node:zlib';
@@ -834,24 +835,34 @@ describe('a pack from a file', () => {
     const before = await filesOf(id);
 
     const request = { ...(await requestFor('iron-valley', '3.1', 'curseforge')), instanceId: id };
-    const update = async (version: ProjectVersion) => {
+    const update = async (version: ProjectVersion): Promise<boolean> => {
       const changes = {
         localFilePath: await naming(version),
         mode: 'update',
         force: true,
       } as const;
-      expect(await api.installation.start({ ...request, ...changes })).toMatchObject({
-        success: true,
-      });
+      return (await api.installation.start({ ...request, ...changes })).success;
     };
-    await update(older!);
-    await update(newer!);
+    expect(await update(older!)).toBe(true);
+    expect(await update(newer!)).toBe(true);
     expect(await filesOf(id)).toEqual(before);
     // Nothing tells any longer where the world is from.
     rmSync(installations.instances.getManifestPath(id));
-    await update(newer!);
+    expect(await update(newer!)).toBe(true);
     expect(await filesOf(id)).toMatchObject(before);
     expect(readdirSync(inInstance(id, 'saves'))).toHaveLength(2);
+
+    // An instance can still be played after an update whose world is too large for the disk.
+    rmSync(inInstance(id, 'saves'), { recursive: true });
+    const disk = await fsPromises.statfs(INSTANCES_DIR);
+    const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue({ ...disk, bavail: 0 });
+    syncBuiltinESMExports();
+    onTestFinished(() => {
+      space.mockRestore();
+      syncBuiltinESMExports();
+    });
+    expect(await update(older!)).toBe(false);
+    expect(installations.instances.getInstance(id)).toMatchObject({ installComplete: true });
   });
 
   it.each([

@@ -44,8 +44,8 @@ export interface PreparedPack {
 }
 
 /**
- * Puts a prepared pack into its instance. Until `beginChange`, the instance stays as it was. After
- * that, only the disk can make this fail.
+ * Puts a prepared pack into its instance. Until `beginChange`, the instance stays as it was, but may
+ * get new worlds: these can be too large for the disk. After that, only the disk can make this fail.
  */
 export function placePack(
   run: InstallRun,
@@ -72,9 +72,6 @@ export function placePack(
       signal: run.signal,
     });
     await assertLinksLead(prepared.folder, instanceDir);
-    run.beginChange();
-    // The record is saved first: after a power cut, a repair goes on with this version.
-    updateRecord(request, prepared, manifest.modpackLink);
     const now = new Date().toISOString();
     const chosen = instance.choose(prepared.files);
     const chosenPaths = new Set(chosen.map((file) => file.path));
@@ -90,6 +87,9 @@ export function placePack(
       manifest.content.push(world);
       saveContentManifest(instanceId, manifest);
     }
+    run.beginChange();
+    // The record is saved first: after a power cut, a repair goes on with this version.
+    updateRecord(request, prepared, manifest.modpackLink);
     const files = chosen.filter((file) => !worlds.has(file));
     const places = files.map((file) => instance.placeOf(file));
     for (const [i, place] of places.entries()) {
