@@ -238,9 +238,10 @@ export class LaunchCommandBuilder {
   }
 
   #linuxProperties({ PATH = '' }: NodeJS.ProcessEnv): string[] {
-    const hasXrandr = PATH.split(':').some((folder) => existsSync(path.join(folder, 'xrandr')));
+    if (!this.#usesLwjgl2) return [];
     // LWJGL 2 learns the sizes of the screen from this program, or with this option from the X server.
-    return this.#usesLwjgl2 && !hasXrandr ? ['-DLWJGL_DISABLE_XRANDR=true'] : [];
+    const hasXrandr = PATH.split(':').some((folder) => existsSync(path.join(folder, 'xrandr')));
+    return hasXrandr ? [] : ['-DLWJGL_DISABLE_XRANDR=true'];
   }
 
   /** True for versions before 1.13. */

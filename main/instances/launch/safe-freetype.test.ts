@@ -1,10 +1,14 @@
+import { execFileSync } from 'node:child_process';
 import { readFileSync, rmSync } from 'node:fs';
+import { open } from 'node:fs/promises';
+import path from 'node:path';
+import { Worker } from 'node:worker_threads';
 import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { answerFile, jar } from '../../../tests/services/archives.ts';
 import { StandIn } from '../../../tests/services/server.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
-import { LIBRARIES_DIR } from '../../core/paths.ts';
+import { LIBRARIES_DIR, USER_DATA_DIR } from '../../core/paths.ts';
 import { safeFreeTypeOption } from './safe-freetype.ts';
 
 let mojang: StandIn;
@@ -50,4 +54,16 @@ test.each([
 ])('a game keeps its own FreeType if %s', async (_, version, library) => {
   await serve(library);
   expect(await optionFor(version)).toEqual([]);
+});
+
+test('the launcher doesn’t stand still while one of its threads copies a large file', async () => {
+  await serve('needs GLIBC_2.2.5');
+  const pipe = path.join(USER_DATA_DIR, 'pipe');
+  execFileSync('mkfifo', [pipe]);
+  const copy = `require('child_process').spawnSync('cat', ['${pipe}'], { timeout: 5000 })`;
+  await using _ = new Worker(copy, { eval: true });
+  await using file = await open(pipe, 'w');
+  expect(await optionFor('3.3.3')).toHaveLength(1);
+  // This fails if the thread no longer reads.
+  await file.write('the rest');
 });

@@ -1,5 +1,7 @@
+import { execFile } from 'node:child_process';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
+import { promisify } from 'node:util';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { within, type Clock } from '../../base/clock.ts';
 import { errorMessage } from '../../base/errors.ts';
@@ -89,16 +91,18 @@ async function assertLoads(library: string): Promise<void> {
   const needed = [...text.matchAll(/GLIBC_2\.(\d+)/g)].map(([, minor]) => Number(minor));
   if (needed.length === 0) return;
   const newest = Math.max(...needed);
-  const present = glibcVersion();
-  if (!(newest <= Number(present?.split('.')[1]))) {
-    throw new Error(`it needs glibc 2.${newest}, and this system has ${present ?? 'none'}`);
+  const present = await glibcVersion();
+  if (!(newest <= Number(present.split('.')[1]))) {
+    throw new Error(`it needs glibc 2.${newest}, and this system has ${present}`);
   }
 }
 
-/** Undefined on systems with another C library, such as musl. */
-function glibcVersion(): string | undefined {
-  // Otherwise, the report looks up the name of each connected server, and everything waits for that.
-  Object.assign(process.report, { excludeNetwork: true });
-  const { header } = process.report.getReport() as { header: { glibcVersionRuntime?: string } };
-  return header.glibcVersionRuntime;
+/**
+ * Returns "none" on systems with another C library, such as musl. Asks another process: this one
+ * would stand still until all its threads answer, and they may be copying large files.
+ */
+async function glibcVersion(): Promise<string> {
+  const script = 'process.report.getReport().header.glibcVersionRuntime ?? "none"';
+  const { stdout } = await promisify(execFile)(process.execPath, ['--print', script]);
+  return stdout.trim();
 }
