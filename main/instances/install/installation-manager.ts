@@ -4,7 +4,6 @@ import type {
   InstallResult,
   ModpackInstallRequest,
 } from '../../../bridge/records/installation.ts';
-import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { systemClock, type Clock } from '../../base/clock.ts';
 import { replaceableService } from '../../base/service.ts';
@@ -46,19 +45,15 @@ export class InstallationManager {
 
   /**
    * Installs a version whose JSON file names all that it needs, such as the plain game, a
-   * Fabric-like loader, or a version that Forge's installer has made earlier. If `wanted` is a
-   * function, the job calls it to find the version.
+   * Fabric-like loader, or a version that Forge's installer has made earlier.
    */
-  installVanilla(
-    target: InstallTarget,
-    wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
-  ): Promise<InstallResult> {
+  installVanilla(target: InstallTarget): Promise<InstallResult> {
     return this.#install(target, {
       profile: 'vanilla',
       label: 'Vanilla install',
       async steps(run) {
-        const version =
-          typeof wanted === 'function' ? await unlessAborted(wanted(), run.signal) : wanted;
+        const found = getInstanceManager().findVersionToInstall(run.instanceId);
+        const version = await unlessAborted(found, run.signal);
         await namingLostFiles(version, async () => {
           await installGameFiles(run, version);
           const { minecraftVersion } = getInstanceManager().getInstance(run.instanceId)!;

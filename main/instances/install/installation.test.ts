@@ -17,6 +17,7 @@ import {
   it,
   onTestFinished,
   test,
+  vi,
 } from 'vitest';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { Installations } from '../../../tests/installations.ts';
@@ -158,10 +159,9 @@ describe('an installation', () => {
   it('fetches again only what is missing or wrong', async () => {
     const id = await create('Test');
     await ended(id);
-    const version = await versionOf(id);
     const again = async (force = false): Promise<string[]> => {
       services.mojang.requests.length = 0;
-      expect(await installer.installVanilla({ instanceId: id, force }, version)).toMatchObject({
+      expect(await installer.installVanilla({ instanceId: id, force })).toMatchObject({
         success: true,
         minecraftVersion: '1.20.4',
       });
@@ -236,9 +236,8 @@ describe('an installation', () => {
       await ended(id);
       const version = { ...(await versionOf(id)), libraries: [] };
       rmSync(library);
-      expect(await installer.installVanilla({ instanceId: id }, version)).toMatchObject({
-        success: true,
-      });
+      vi.spyOn(instances, 'findVersionToInstall').mockResolvedValue(version);
+      expect(await installer.installVanilla({ instanceId: id })).toMatchObject({ success: true });
       expect(await getGameRunner().isInstalled(id)).toMatchObject({ lacksFiles: true });
     });
 
@@ -291,7 +290,7 @@ describe('an installation', () => {
     await ended(id);
     instances.updateInstance(id, { javaPath: ' /no/such/java ' });
     rmSync(clientJar);
-    const result = await installer.installVanilla({ instanceId: id }, await versionOf(id));
+    const result = await installer.installVanilla({ instanceId: id });
     expect(result).toMatchObject({
       error:
         'Custom Java executable not found at "/no/such/java". Please verify the path in instance settings.',
@@ -315,11 +314,10 @@ describe('an installation', () => {
   it('leaves an instance playable when its repair fails', async () => {
     const id = await create('Test');
     await ended(id);
-    const version = await versionOf(id);
     rmSync(clientJar);
     services.mojang.trouble('/v1/objects', { status: 404 });
     const repair = { instanceId: id, force: true };
-    expect(await installer.installVanilla(repair, version)).toMatchObject({ surfaced: true });
+    expect(await installer.installVanilla(repair)).toMatchObject({ surfaced: true });
     expect(isComplete(id)).toBe(true);
 
     const { versions } = await getVersionCache().getVanillaManifest();
@@ -336,14 +334,18 @@ test('a built-in instance counts as complete only for the version whose installa
     isInstallComplete(instances.getInstance(instanceId)!, versionId);
   const newest = await versionOf(instanceId);
   const older = await versionOf(await create('Older', '1.20.1'));
+  const install = (version: ResolvedVersion) => {
+    vi.spyOn(instances, 'findVersionToInstall').mockResolvedValue(version);
+    return installer.installVanilla({ instanceId });
+  };
   services.mojang.trouble('/resources', { status: 404 });
-  expect(await installer.installVanilla({ instanceId }, older)).toMatchObject({ success: false });
+  expect(await install(older)).toMatchObject({ success: false });
   expect(isCompleteFor()).toBe(false);
 
   services.mojang.recover();
-  expect(await installer.installVanilla({ instanceId }, older)).toMatchObject({ success: true });
+  expect(await install(older)).toMatchObject({ success: true });
   services.mojang.trouble('/v1/objects', { status: 404 });
-  expect(await installer.installVanilla({ instanceId }, newest)).toMatchObject({ success: false });
+  expect(await install(newest)).toMatchObject({ success: false });
   expect([undefined, older.id, newest.id].map(isCompleteFor)).toEqual([true, true, false]);
 
   // As earlier launchers stored it: they installed nothing where the files were there already.
@@ -379,11 +381,10 @@ describe('the queue', () => {
 
   it('gives everybody who asks for an instance the same result', async () => {
     const id = await create('A');
-    const version = await versionOf(id);
     const target = { instanceId: id };
     const results = await Promise.all([
-      installer.installVanilla(target, version),
-      installer.installVanilla(target, { ...version, id: 'another' }),
+      installer.installVanilla(target),
+      installer.installVanilla(target),
     ]);
     expect(results[0]).toBe(results[1]);
     expect(ends).toEqual([id]);
@@ -392,7 +393,7 @@ describe('the queue', () => {
   it('cancels a waiting job, and leaves the progress in the taskbar as it is', async () => {
     services.mojang.trouble('/v1/objects', { delayMs: 50 });
     const [a, b, c] = [await create('A'), await create('B', '1.20.1'), await create('C', '1.12.2')];
-    const bResult = installer.installVanilla({ instanceId: b }, {} as ResolvedVersion);
+    const bResult = installer.installVanilla({ instanceId: b });
     progress.length = 0;
     installations.window.progress = 0.5;
     expect(await api.installation.cancel(b)).toBe(true);
@@ -445,7 +446,7 @@ describe('the queue', () => {
   });
 
   it.each(['', '..', 'a/b', 'nobody'])('refuses the unknown instance "%s"', async (instanceId) => {
-    const result = await installer.installVanilla({ instanceId }, {} as ResolvedVersion);
+    const result = await installer.installVanilla({ instanceId });
     expect(result).toEqual({ success: false, instanceId, error: 'Instance not found' });
     expect([...progress, ...ends]).toEqual([]);
   });

@@ -375,7 +375,7 @@ test('nobody repairs or installs an instance while it plays', async () => {
   expect(await api.game.repair('one')).toEqual(refusal);
   expect(await api.game.install('one')).toEqual(refusal);
   // Also where the caller has not asked whether a game runs.
-  const install = getInstallationManager().installVanilla({ instanceId: 'one' }, {} as never);
+  const install = getInstallationManager().installVanilla({ instanceId: 'one' });
   expect(await install).toMatchObject(refusal);
 });
 
@@ -512,7 +512,9 @@ describe('a launch is refused', () => {
       'a new version is being installed into it',
       () => {
         const installations = getInstallationManager();
-        void installations.installVanilla({ instanceId: 'one' }, () => new Promise(() => {}));
+        const finding = vi.spyOn(getInstanceManager(), 'findVersionToInstall');
+        finding.mockReturnValue(new Promise(() => {}));
+        void installations.installVanilla({ instanceId: 'one' });
         onTestFinished(() => installations.cancelAndWait('one'));
       },
       'DOWNLOAD_INCOMPLETE',

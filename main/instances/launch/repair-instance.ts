@@ -55,10 +55,7 @@ async function reinstall(id: string, mode: Mode): Promise<InstallResult> {
   const isForced = force || (await isLost());
   const reinstalled = await reinstallByKind(instance, { force: isForced }, getVersionCache());
   if (reinstalled) return reinstalled;
-  const target = { instanceId: id, force };
-  return getInstallationManager().installVanilla(target, () =>
-    getInstanceManager().findVersionToInstall(id),
-  );
+  return getInstallationManager().installVanilla({ instanceId: id, force });
 }
 
 /** Repairs what a launch needs besides the game's files, which are sound by now. */

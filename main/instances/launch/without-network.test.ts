@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import type { Trouble } from '../../../tests/services/server.ts';
@@ -119,6 +119,7 @@ async function installYesterdaysVersion(): Promise<void> {
   const versions = getVersionCache();
   const entry = (await versions.findVanillaVersion('1.20.1'))!;
   const older = await getVersionResolver().resolve(await versions.getVersionJson(entry), versions);
-  const installing = installations.installer.installVanilla({ instanceId: id }, older);
+  vi.spyOn(installations.instances, 'findVersionToInstall').mockResolvedValueOnce(older);
+  const installing = installations.installer.installVanilla({ instanceId: id });
   expect(await installing).toMatchObject({ success: true });
 }

@@ -12,7 +12,6 @@ import {
   readLoaderVersionFromVersionJson,
   resolveLoaderInstaller,
 } from './loader-version.ts';
-import { findVersionToInstall } from './repair-version.ts';
 
 /** A version that the player picked: its fields for an instance's record, and how to install it. */
 export interface ChosenVersion {
@@ -61,8 +60,7 @@ async function chooseDescribed(
       javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
     },
     isInstallerBased: false,
-    install: (target) =>
-      getInstaller().installVanilla(target, () => findVersionToInstall(target.instanceId, tools)),
+    install: (target) => getInstaller().installVanilla(target),
   };
 }
 

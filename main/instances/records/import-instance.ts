@@ -20,7 +20,6 @@ import {
   resolveLoaderInstaller,
   type LoaderChoice,
 } from './loader-version.ts';
-import { findVersionToInstall } from './repair-version.ts';
 
 const log = createLogger('Instances');
 
@@ -59,10 +58,7 @@ export async function importCustomInstance(
     javaComponent: canonicalRuntimeComponent(version.javaVersion.component),
   });
   log.info(`Starting install for imported instance ${record.id}...`);
-  const instanceId = record.id;
-  const install = getInstaller().installVanilla({ instanceId }, () =>
-    findVersionToInstall(instanceId, tools),
-  );
+  const install = getInstaller().installVanilla({ instanceId: record.id });
   void followInstall('Import install', record, install);
   return record;
 }

@@ -1,5 +1,4 @@
 import type { InstallResult, ModpackInstallRequest } from '../../../bridge/records/installation.ts';
-import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { providedService } from '../../base/service.ts';
 import type { OptifineInstallerInfo } from '../../gamefiles/versions/optifine.ts';
 import type { LoaderInstallerInfo } from './loader-version.ts';
@@ -22,10 +21,7 @@ export interface Installer {
   /** Resolves when nothing writes into the instance's folder any more. */
   cancelAndWait(instanceId: string): Promise<void>;
   /** Installs a version that needs no installer, such as the plain game or a Fabric-like loader. */
-  installVanilla(
-    target: InstallTarget,
-    wanted: ResolvedVersion | (() => Promise<ResolvedVersion>),
-  ): Promise<InstallResult>;
+  installVanilla(target: InstallTarget): Promise<InstallResult>;
   /** Installs Forge or NeoForge. */
   installModded(target: InstallTarget, loader: LoaderInstallerInfo): Promise<InstallResult>;
   installOptifine(target: InstallTarget, optifine: OptifineInstaller): Promise<InstallResult>;

@@ -48,7 +48,7 @@ import { registerRecordRequests } from './requests.ts';
 
 let services: Services;
 let api: Api;
-let installs: { kind: string; target: object; wanted: { id?: string } }[];
+let installs: { kind: string; target: object }[];
 let outcome: InstallResult | Error;
 let installing: string[];
 let running: string[];
@@ -59,8 +59,8 @@ beforeAll(async () => {
   replaceEndpoints(services.endpoints);
   runDataDirStartup();
   registerGameRunner(() => gamesThatRun(() => running));
-  const install = (kind: string) => async (target: object, wanted: object) => {
-    installs.push({ kind, target, wanted });
+  const install = (kind: string) => async (target: object) => {
+    installs.push({ kind, target });
     if (outcome instanceof Error) throw outcome;
     return outcome;
   };

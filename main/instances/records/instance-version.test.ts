@@ -29,7 +29,7 @@ beforeAll(async () => {
   setPlatform(new RecordingPlatform());
   services = await startServices();
   replaceEndpoints(services.endpoints);
-  const install = async (target: object, wanted: object) => {
+  const install = async (target: object, wanted?: object) => {
     installs.push({ target, wanted });
     return { success: true, instanceId: '', instanceDir: '' } as const;
   };
@@ -224,8 +224,8 @@ describe('an instance of another launcher', () => {
       // Until the game is there too.
       installComplete: false,
     });
-    const [{ wanted }] = installs as [{ wanted: () => Promise<object> }];
-    expect(await wanted()).toMatchObject({ id: 'theirs' });
+    expect(installs).toMatchObject([{ target: { instanceId: record.id } }]);
+    expect(await instances.findVersionToInstall(record.id)).toMatchObject({ id: 'theirs' });
   });
 
   it.each([
