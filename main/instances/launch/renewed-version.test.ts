@@ -1,4 +1,6 @@
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import fsPromises from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, hashOf } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
@@ -48,6 +50,16 @@ test('what is published anew reaches installed versions, but only with all its f
   await publishAnew('hiss');
   services.mojang.trouble('/resources', { status: 404 });
   await launch(fabric);
+  expect(await playedOffline()).toEqual(old);
+
+  services.mojang.recover();
+  await publishAnew('growl');
+  const disk = { ...(await fsPromises.statfs('.')), bsize: 1, blocks: 100, bavail: 'growl'.length };
+  const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue(disk);
+  syncBuiltinESMExports();
+  await launch(fabric);
+  space.mockRestore();
+  syncBuiltinESMExports();
   expect(await playedOffline()).toEqual(old);
 
   services.mojang.recover();

@@ -4,7 +4,9 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
+import { ensureFreeSpace } from '../../base/files/disk-space.ts';
 import { createLogger } from '../../base/log.ts';
+import { DATA_DIR } from '../../core/paths.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { missingFiles } from '../../gamefiles/downloads/needed-files.ts';
 import { buildKeptCopyTasks } from '../../gamefiles/downloads/republished-files.ts';
@@ -92,11 +94,15 @@ async function fetchMissing(version: ResolvedVersion, signal: AbortSignal): Prom
   const [assetIndex, ...others] = buildKeptCopyTasks(version);
   const { downloads: assets } = await buildAssetTasks(version, signal, assetIndex!.path);
   const files = [...libraries, assetIndex!, ...others, ...assets];
-  const missing = new Set(await missingFiles(files));
-  const replaced = libraries.find(({ path }) => missing.has(path) && existsSync(path));
+  const absent = new Set(await missingFiles(files));
+  const missing = files.filter(({ path }) => absent.has(path));
+  const replaced = libraries.find((file) => missing.includes(file) && existsSync(file.path));
   if (replaced) throw new Error(`It would replace ${replaced.path}`);
+  // Most of the free space must stay free: the game, which starts next, has to save its worlds.
+  const bytes = missing.reduce((sum, { size }) => sum + size, 0);
+  await ensureFreeSpace(DATA_DIR, 10 * bytes);
   const job = new DownloadJob();
-  job.addFiles(files.filter(({ path }) => missing.has(path)));
+  job.addFiles(missing);
   const { success, error } = await job.downloadAll({ abortSignal: signal });
   if (!success) throw error ?? signal.reason;
 }
