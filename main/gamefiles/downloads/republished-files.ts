@@ -17,17 +17,17 @@ type RepublishedFile = Pick<DownloadTask, 'path' | 'size' | 'expectedHash'>;
  * Returns those files of a version that the game's maker republishes under the same name. Versions
  * that were installed at different times can need different files at the same path.
  */
-export function republishedFiles(version: ResolvedVersion): DownloadTask[] {
+export function republishedFiles(version: ResolvedVersion): RepublishedFile[] {
   const loggingConfig = buildLoggingConfigTask(version);
   return [buildAssetIndexTask(version), ...(loggingConfig ? [loggingConfig] : [])];
 }
 
-/** The same files, the asset index first, as copies that leave those of other versions in place. */
-export function buildKeptCopyTasks(version: ResolvedVersion): DownloadTask[] {
-  return republishedFiles(version).map((file) => {
-    const { url, path, size, type, sha1 } = file;
-    return new DownloadTask(url, keptCopy(file) ?? path, size, type, sha1);
-  });
+/** Downloads the logging configuration as a copy, which leaves that of other versions in place. */
+export function buildKeptLoggingConfigTask(version: ResolvedVersion): DownloadTask | undefined {
+  const file = buildLoggingConfigTask(version);
+  if (!file) return undefined;
+  const { url, path, size, type, sha1 } = file;
+  return new DownloadTask(url, keptCopy(file) ?? path, size, type, sha1);
 }
 
 /** Where a version's file is kept while another version's file lies at its path. */

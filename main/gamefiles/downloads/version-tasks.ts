@@ -69,13 +69,12 @@ export function buildAssetIndexTask({ assetIndex }: ResolvedVersion): DownloadTa
   return new DownloadTask(url, assetIndexFile(id), size, 'asset_index', sha1);
 }
 
-/** Fails when the asset index can neither be read nor fetched. It is stored as `file`. */
+/** Fails when the asset index can neither be read nor fetched. */
 export async function buildAssetTasks(
   { assetIndex: reference }: ResolvedVersion,
   signal?: AbortSignal,
-  file = assetIndexFile(reference.id),
 ): Promise<{ assetIndex: AssetIndex; downloads: DownloadTask[] }> {
-  const assetIndex = await loadOrFetchAssetIndex(file, reference, signal);
+  const assetIndex = await loadOrFetchAssetIndex(assetIndexFile(reference.id), reference, signal);
   const downloads = Object.entries(assetIndex.objects).map(([name, { hash, size }]) =>
     assetObjectTask(hash, size, ASSETS_DIR, name),
   );

@@ -189,9 +189,14 @@ describe('version descriptions', () => {
   });
 
   test.each<[string, Partial<VersionJson>, Record<string, string>, boolean]>([
-    ['replaces an old one', { assets: '6' }, {}, true],
-    ['replaces one of an earlier launcher', { assets: '6' }, { '.tarnwick': '' }, true],
-    ['leaves the player’s changes', { assets: '6' }, { '1.20.4.json': '{"id": "1.20.4"}' }, false],
+    ['replaces an old one', { mainClass: 'Safe' }, {}, true],
+    ['replaces one of an earlier launcher', { mainClass: 'Safe' }, { '.tarnwick': '' }, true],
+    [
+      'leaves the player’s changes',
+      { mainClass: 'Safe' },
+      { '1.20.4.json': '{"id": "1.20.4"}' },
+      false,
+    ],
     ['leaves the game’s jar as it is', { downloads: {} }, {}, false],
   ])('one that was published anew %s', async (_, change, files, isOffered) => {
     const entry = await entryOf('1.20.4');

@@ -192,6 +192,8 @@ export class VersionCache {
    * the stored description. Returns undefined if there is none, or if the old one must stay: the
    * player has changed it, or the game's jar would change, which loaders have patched. After a
    * failure, the next launches shouldn't wait again, so each one is only fetched once in a while.
+   * The assets stay: their translations change nearly every week, which closes no security holes,
+   * and players with a slow line would wait at each launch.
    */
   async fetchRepublished(id: string, signal: AbortSignal): Promise<RepublishedVersion | undefined> {
     const stored = await this.#readCopy(id);
@@ -209,7 +211,9 @@ export class VersionCache {
     if (sha1Of(bytes) !== sha1) throw new MismatchError('Hash', sha1, sha1Of(bytes));
     const version = JSON.parse(bytes.toString('utf8')) as VersionJson;
     const hasSameJar = version.downloads?.client?.sha1 === stored.downloads?.client?.sha1;
-    return hasSameJar ? { version, sha1 } : undefined;
+    if (!hasSameJar) return undefined;
+    const { assets, assetIndex } = stored;
+    return { version: { ...version, assets, assetIndex }, sha1 };
   }
 
   /**

@@ -1,6 +1,4 @@
-import fsPromises from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
 import { Installations } from '../../../tests/installations.ts';
 import { fileRecord, hashOf } from '../../../tests/services/archives.ts';
 import { until } from '../../../tests/until.ts';
@@ -30,40 +28,31 @@ test('what is published anew reaches installed versions, but only with all its f
   await installations.ended(plain);
   await installations.ended(fabric);
 
-  /** The addresses of the asset indexes with which both instances can be played offline. */
+  /** The addresses of the logging configurations with which both instances can be played offline. */
   const playedOffline = async (): Promise<unknown[]> => {
     services.mojang.trouble('/', { status: 403 });
     const runner = new GameRunner({ java: getJavaRuntimeManager() });
-    const indexes = [plain, fabric].map(async (id) => {
+    const configs = [plain, fabric].map(async (id) => {
       expect(await runner.isInstalled(id)).toEqual({ installed: true });
       const version = (await instances.resolvePlayedVersion(id))!;
       await bringBackOwnFiles(version);
-      const [index] = republishedFiles(version);
-      expect(await sha1File(index!.path)).toBe(index!.expectedHash);
-      return index!.url;
+      for (const file of republishedFiles(version)) {
+        expect(await sha1File(file.path)).toBe(file.expectedHash);
+      }
+      return version.logging!.client!.file.url;
     });
-    return Promise.all(indexes);
+    return Promise.all(configs);
   };
   const old = await playedOffline();
 
   services.mojang.recover();
-  await publishAnew('hiss');
-  services.mojang.trouble('/resources', { status: 404 });
+  await publishAnew('first');
+  services.mojang.trouble('/v1/objects', { status: 404 });
   await launch(fabric);
   expect(await playedOffline()).toEqual(old);
 
   services.mojang.recover();
-  await publishAnew('growl');
-  const disk = { ...(await fsPromises.statfs('.')), bsize: 1, blocks: 100, bavail: 'growl'.length };
-  const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue(disk);
-  syncBuiltinESMExports();
-  await launch(fabric);
-  space.mockRestore();
-  syncBuiltinESMExports();
-  expect(await playedOffline()).toEqual(old);
-
-  services.mojang.recover();
-  const url = await publishAnew('roar');
+  const url = await publishAnew('second');
   await launch(fabric);
   expect(await playedOffline()).toEqual([url, url]);
 });
@@ -76,29 +65,32 @@ async function launch(id: string): Promise<void> {
   await until(() => expect(runner.getRunningCount()).toBe(0));
 }
 
-/** Publishes 1.20.4 with one more sound. Returns the address of its new asset index. */
-async function publishAnew(sound: string): Promise<string> {
+/**
+ * Publishes 1.20.4 with another logging configuration, and with assets that nobody should need.
+ * Returns the address of the configuration.
+ */
+async function publishAnew(name: string): Promise<string> {
   const { mojang } = installations.services;
-  const publish = (path: string, content: unknown) => {
-    const bytes = Buffer.from(typeof content === 'string' ? content : JSON.stringify(content));
+  const publish = (path: string, content: string) => {
+    const bytes = Buffer.from(content);
     mojang.get(path, bytes);
     return fileRecord(mojang.url + path, bytes);
   };
   const versions = getVersionCache();
   const manifest = await versions.getVanillaManifest({ refresh: true });
-  const hash = hashOf(sound);
-  publish(`/resources/${hash.slice(0, 2)}/${hash}`, sound);
-  const objects = { [`minecraft/sounds/${sound}.ogg`]: { hash, size: sound.length } };
-  const index = publish(`/v1/packages/${sound}/5.json`, { objects });
   const version = (await versions.readStoredVersion('1.20.4'))!;
-  const { url, sha1 } = publish(`/v1/packages/${sound}/1.20.4.json`, {
+  const { client } = version.logging!;
+  const config = publish(`/v1/objects/${name}.xml`, `<Configuration name="${name}"/>`);
+  const description = {
     ...version,
-    assetIndex: { ...version.assetIndex, ...index },
-  });
+    assetIndex: { ...version.assetIndex, sha1: hashOf(name) },
+    logging: { client: { ...client, file: { ...client!.file, ...config } } },
+  };
+  const { url, sha1 } = publish(`/v1/packages/${name}.json`, JSON.stringify(description));
   const listed = manifest.versions.map((entry) =>
     entry.id === version.id ? { ...entry, url, sha1 } : entry,
   );
   mojang.get('/mc/game/version_manifest_v2.json', { ...manifest, versions: listed });
   await versions.getVanillaManifest({ refresh: true });
-  return index.url;
+  return config.url;
 }

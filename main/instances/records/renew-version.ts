@@ -4,17 +4,11 @@ import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ResolvedVersion, VersionJson } from '../../../bridge/records/version-json.ts';
 import { unlessAborted } from '../../base/abort.ts';
 import { errorMessage } from '../../base/errors.ts';
-import { ensureFreeSpace } from '../../base/files/disk-space.ts';
 import { createLogger } from '../../base/log.ts';
-import { DATA_DIR } from '../../core/paths.ts';
 import { DownloadJob } from '../../gamefiles/downloads/job.ts';
 import { missingFiles } from '../../gamefiles/downloads/needed-files.ts';
-import { buildKeptCopyTasks } from '../../gamefiles/downloads/republished-files.ts';
-import {
-  buildAssetTasks,
-  buildLibraryTasks,
-  buildNativeTasks,
-} from '../../gamefiles/downloads/version-tasks.ts';
+import { buildKeptLoggingConfigTask } from '../../gamefiles/downloads/republished-files.ts';
+import { buildLibraryTasks, buildNativeTasks } from '../../gamefiles/downloads/version-tasks.ts';
 import { rootOfVersionChain } from '../../gamefiles/versions/version-folders.ts';
 import { isInstallComplete } from './install-complete.ts';
 import type { InstanceTools } from './instance-tools.ts';
@@ -86,23 +80,18 @@ async function resolveForPlayers(
 }
 
 /**
- * Leaves out the game's jar and its mappings, which stay the same. Files that are there already
- * aren't replaced: the old description needs them, and so may a running game.
+ * Leaves out the game's jar, its mappings and its assets, which stay the same. Files that are there
+ * already aren't replaced: the old description needs them, and so may a running game.
  */
 async function fetchMissing(version: ResolvedVersion, signal: AbortSignal): Promise<void> {
   const libraries = [...buildLibraryTasks(version), ...buildNativeTasks(version)];
-  const [assetIndex, ...others] = buildKeptCopyTasks(version);
-  const { downloads: assets } = await buildAssetTasks(version, signal, assetIndex!.path);
-  const files = [...libraries, assetIndex!, ...others, ...assets];
-  const absent = new Set(await missingFiles(files));
-  const missing = files.filter(({ path }) => absent.has(path));
-  const replaced = libraries.find((file) => missing.includes(file) && existsSync(file.path));
+  const loggingConfig = buildKeptLoggingConfigTask(version);
+  const files = [...libraries, ...(loggingConfig ? [loggingConfig] : [])];
+  const missing = new Set(await missingFiles(files));
+  const replaced = libraries.find(({ path }) => missing.has(path) && existsSync(path));
   if (replaced) throw new Error(`It would replace ${replaced.path}`);
-  // Most of the free space must stay free: the game, which starts next, has to save its worlds.
-  const bytes = missing.reduce((sum, { size }) => sum + size, 0);
-  await ensureFreeSpace(DATA_DIR, 10 * bytes);
   const job = new DownloadJob();
-  job.addFiles(missing);
+  job.addFiles(files.filter(({ path }) => missing.has(path)));
   const { success, error } = await job.downloadAll({ abortSignal: signal });
   if (!success) throw error ?? signal.reason;
 }
