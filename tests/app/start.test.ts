@@ -93,8 +93,9 @@ test.skipIf(!hasScreen).each([
   writeFileSync(path.join(home, 'settings.json'), JSON.stringify(settings));
   const args = ['--hidden', ...(isPlaying ? ['--launch-instance=game'] : [])];
   const hidden = await start({ home, args, env: old.env });
+  // The log also tells of the start before, which wasn't hidden.
   await waitFor('the end of the start', async () =>
-    hidden.log().includes('Initialization complete') ? true : undefined,
+    /staying in tray[^]*Initialization complete/.test(hidden.log()) ? true : undefined,
   );
   if (isPlaying) await hidden.runningGame('game');
   old.stop();
