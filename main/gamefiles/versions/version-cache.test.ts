@@ -1,11 +1,22 @@
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test } from 'vitest';
+import {
+  afterAll,
+  afterEach,
+  beforeAll,
+  beforeEach,
+  describe,
+  expect,
+  onTestFinished,
+  test,
+  vi,
+} from 'vitest';
 import type { VersionJson } from '../../../bridge/records/version-json.ts';
 import { hashOf } from '../../../tests/services/archives.ts';
 import { startServices, type Services } from '../../../tests/services/all.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
+import { until } from '../../../tests/until.ts';
 import { replaceEndpoints } from '../../core/endpoints.ts';
 import { fabricMetaProfileUrl } from './fabric-meta.ts';
 import { VersionCache } from './version-cache.ts';
@@ -213,6 +224,19 @@ describe('version descriptions', () => {
     }
     const found = await cache.fetchRepublished('1.20.4', signal);
     expect(found?.version).toEqual(isOffered ? version : undefined);
+  });
+
+  test('one that was published anew doesn’t hold up a launch for long if nobody answers', async () => {
+    await cache.getVersionJson(await entryOf('1.20.4'));
+    writeFileSync(path.join(home, 'versions', '1.20.4', '.tarnwick'), '');
+    services.mojang.trouble('/v1/packages', 'hang');
+    services.mojang.requests.length = 0;
+    vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const fetching = cache.fetchRepublished('1.20.4', new AbortController().signal);
+    await until(() => expect(services.mojang.requests).toHaveLength(1));
+    vi.advanceTimersByTime(5000);
+    await expect(fetching).rejects.toThrow('takes too long');
   });
 
   test('one takes the id under which it was asked for', async () => {

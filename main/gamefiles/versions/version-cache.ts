@@ -46,7 +46,9 @@ const LIST_LIFETIME_MS = 5 * 60 * 1000;
 const LATE_LIST_MS = 30_000;
 const VERSION_LIFETIME_MS = 60 * 60 * 1000;
 /** For this long, a description that was published anew isn't fetched again. */
-const RETRY_MS = 10 * 60 * 1000;
+const RETRY_MS = 60 * 60 * 1000;
+/** How long a launch waits for one. Most change weekly, so in a silent network, many launches wait. */
+const REPUBLISHED_PATIENCE_MS = 5000;
 /** `save` refuses longer descriptions, which could fill the disk. Usual ones are far shorter. */
 const MAX_VERSION_LETTERS = 10_000_000;
 
@@ -207,7 +209,9 @@ export class VersionCache {
     if (digests && digests.written !== (await sha1File(file))) return undefined;
 
     this.#renewals.set(sha1, this.#now());
-    const bytes = await fetchBytes(url, { signal, maxAttempts: 1 });
+    const fetching = fetchBytes(url, { signal, maxAttempts: 1 });
+    const bytes = await within(REPUBLISHED_PATIENCE_MS, fetching);
+    if (!bytes) throw new Error('Its description takes too long');
     if (sha1Of(bytes) !== sha1) throw new MismatchError('Hash', sha1, sha1Of(bytes));
     const version = JSON.parse(bytes.toString('utf8')) as VersionJson;
     const hasSameJar = version.downloads?.client?.sha1 === stored.downloads?.client?.sha1;
