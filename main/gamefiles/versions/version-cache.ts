@@ -198,13 +198,14 @@ export class VersionCache {
    * and players with a slow line would wait at each launch.
    */
   async fetchRepublished(id: string, signal: AbortSignal): Promise<RepublishedVersion | undefined> {
-    const stored = await this.#readCopy(id);
-    if (!stored || !isVersionManaged(id, this.#versionsDir)) return undefined;
+    if (!isVersionManaged(id, this.#versionsDir)) return undefined;
     const { versions = [] } = (await this.readStoredManifest()) ?? {};
     const { url, sha1 } = versions.find((entry) => entry.id === id) ?? {};
     const digests = readDigests(id, this.#versionsDir);
     if (!url || !sha1 || sha1 === digests?.published) return undefined;
     if (isFresh(this.#renewals.get(sha1) ?? -Infinity, RETRY_MS, this.#now())) return undefined;
+    const stored = await this.#readCopy(id);
+    if (!stored) return undefined;
     const file = versionJsonPath(id, this.#versionsDir);
     if (digests && digests.written !== (await sha1File(file))) return undefined;
 
