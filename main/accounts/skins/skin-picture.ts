@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import type { ServiceResultCode } from '../../../bridge/records/service-result.ts';
 import { MAX_SKIN_BYTES } from '../../../bridge/records/skins.ts';
+import { sha1Of } from '../../base/files/hash.ts';
 import { readPngSize } from '../../base/files/png.ts';
 
 export function textureIdOf(bytes: Uint8Array): string {
-  return createHash('sha1').update(bytes).digest('hex');
+  return sha1Of(bytes);
 }
 
 /** Undefined if the skin can be uploaded. */

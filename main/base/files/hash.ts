@@ -14,9 +14,7 @@ export function sha1File(file: string): Promise<string> {
 }
 
 export function sha1Of(bytes: Uint8Array): string {
-  const digests = new Digests(['sha1']);
-  digests.update(bytes);
-  return digests.hex().sha1;
+  return createHash('sha1').update(bytes).digest('hex');
 }
 
 /** Whether both files are there and equal. */

@@ -1,10 +1,10 @@
-import { createHash } from 'node:crypto';
 import { existsSync, readdirSync, readFileSync, rmdirSync } from 'node:fs';
 import { readFile } from 'node:fs/promises';
 import path from 'node:path';
 import type { IconBytes } from '../../../bridge/records/instance-files.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { writeBytesAtomic } from '../../base/files/atomic.ts';
+import { sha1Of } from '../../base/files/hash.ts';
 import { removeFileSync } from '../../base/files/held-files.ts';
 import { isSafeName } from '../../base/files/names.ts';
 import { createLogger } from '../../base/log.ts';
@@ -88,8 +88,7 @@ export class IconStore {
   }
 
   #storePicture(instanceId: string, icon: string, picture: Picture): string {
-    const sha1 = createHash('sha1').update(picture.bytes).digest('hex');
-    const ref = { instanceId, filename: `${sha1}.${picture.extension}` };
+    const ref = { instanceId, filename: `${sha1Of(picture.bytes)}.${picture.extension}` };
     try {
       this.#replaceIcon(ref, picture.bytes);
       return storedIconUrl(ref);
