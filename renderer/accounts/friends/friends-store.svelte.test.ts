@@ -166,7 +166,7 @@ test('a manual refresh is forced, but not with every press', async () => {
   ]);
 });
 
-test('privacy and blocked players are asked for until the service has told them', async () => {
+test('privacy and blocked players become known after a failure, and stay so after the next', async () => {
   let isDown = true;
   fakeApi.answer({
     friends: {
@@ -181,8 +181,10 @@ test('privacy and blocked players are asked for until the service has told them'
   isDown = false;
   await pass(5 * MINUTE);
   expect([friends(), friendPrivacyStore.acceptInvites]).toEqual([[], false]);
+  isDown = true;
   await pass(5 * MINUTE);
-  expect(fakeApi.calls('friends.blocklist')).toHaveLength(3);
+  expect([friends(), friendPrivacyStore.acceptInvites]).toEqual([[], false]);
+  expect(fakeApi.calls('friends.getAttributes')).toHaveLength(3);
 });
 
 test('a player who leaves the friends list sees no friends, and sees them again once he is back', async () => {
@@ -283,4 +285,18 @@ test('nothing is announced of a player who was blocked', async () => {
   expect([friends(), store.visibleIncoming]).toEqual([['Ann'], []]);
   expect(toasts()).toEqual([]);
   expect(fakeApi.calls('notifications.show')).toEqual([]);
+});
+
+test('blocking somebody takes effect with the next fetch, which does not wait for it', async () => {
+  await play(alex);
+  await pass(SECOND);
+  const late = Promise.withResolvers<ServiceResult<string[]>>();
+  fakeApi.answer({ friends: { blocklist: () => late.promise } });
+  answer = () => ok(list(['Ann', 'Cid'], ['Bob']));
+  await store.refresh();
+  expect(friends()).toEqual(['Ann', 'Cid']);
+  late.resolve(ok(['ann', 'bob']));
+  await fakeApi.settled();
+  expect([friends(), store.visibleIncoming, toasts()]).toEqual([['Cid'], [], []]);
+  expect(fakeApi.calls('friends.blocklist').at(-1)).toEqual([{ force: true }]);
 });
