@@ -58,17 +58,23 @@ const NOT_CHOSEN_AT_FIRST = new Set([
   'replay_recordings',
   'replay_videos',
   'flashback',
+  'voicechat_recordings',
   'journeymap',
   'voxelmap',
   'xaero',
   'xaerowaypoints',
+  'xaerowaypoints_backup032021',
+  'xaerowaypoints_backup240807',
   'xaeroworldmap',
   'baritone',
   '.bobby',
+  '.voxy',
   'distant_horizons_server_data',
   'downloads',
   'server-resource-packs',
   'local',
+  'config/litematica',
+  'config/minihud',
 ]);
 const JUNK = new Set(['session.lock', '.ds_store', 'thumbs.db']);
 
@@ -101,11 +107,11 @@ async function listExportCandidates(
     // A link is ticked by default only if it replaces a folder of the game: others may be private.
     const isOfGame =
       !isLink || (isCopiedInstanceEntry(name, gameType) && !MAP_FOLDERS.includes(name));
-    const defaultChecked = isOfGame && !NOT_CHOSEN_AT_FIRST.has(name.toLowerCase());
+    const defaultChecked = isOfGame && isChosenAtFirst(name);
     const entries = (await offeredIn(directory, name)).map(async (entry) => ({
       ...entry,
       size: entry.size ?? (await folderSize(path.join(directory, entry.path))),
-      defaultChecked,
+      defaultChecked: defaultChecked && isChosenAtFirst(entry.path),
       tracked: tracked.has(pathKey(entry.path)),
     }));
     const children = await Promise.all(entries);
@@ -113,6 +119,10 @@ async function listExportCandidates(
     return { path: name, kind: 'dir', size, defaultChecked, tracked: false, children };
   });
   return Promise.all(folders);
+}
+
+function isChosenAtFirst(place: string): boolean {
+  return !NOT_CHOSEN_AT_FIRST.has(place.toLowerCase());
 }
 
 interface OfferedFolder {

@@ -207,11 +207,17 @@ it('linked folders can be exported, too, but only those of the game are chosen a
 it('worlds, their copies and data of private servers are not exported unless chosen', async () => {
   await create('fabric');
   const own = ['saves', 'Backups', 'replay_recordings', 'XaeroWaypoints', '.bobby'];
-  for (const folder of [...own, 'schematics']) write(`${folder}/file`, 'x');
+  for (const folder of [...own, 'schematics', 'config/litematica']) write(`${folder}/file`, 'x');
+  write('config/litematica.json', '{}');
   const { candidates } = await api.instances.exportTarnpackPreview(id);
   const unticked = candidates.filter(({ defaultChecked }) => !defaultChecked);
   expect(unticked.map((each) => each.path).sort()).toEqual(own.sort());
   expect(candidates.map((each) => each.path)).toContain('schematics');
+  const settings = candidates.find((each) => each.path === 'config')!.children!;
+  expect(settings.map((each) => [each.path, each.defaultChecked])).toEqual([
+    ['config/litematica', false],
+    ['config/litematica.json', true],
+  ]);
 });
 
 it('no pack holds how the player signs in', async () => {
