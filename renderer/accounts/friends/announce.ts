@@ -6,9 +6,7 @@ import { friendBlocklistStore } from './friend-blocklist-store.svelte.ts';
  * Tells the player what somebody has done, also while another program is in front. Nothing is told
  * of those whom the player has blocked.
  */
-export async function announce(icon: ToastIcon, profileId: string, text: string): Promise<void> {
-  // The list of blocked players may arrive after the news of a player who is new on it.
-  await friendBlocklistStore.refreshed;
+export function announce(icon: ToastIcon, profileId: string, text: string): void {
   if (friendBlocklistStore.isBlocked(profileId)) return;
   toastStore.push({ icon, title: text });
   api.notifications.show({ event: 'friend-activity', title: text });

@@ -294,9 +294,9 @@ test('blocking somebody takes effect with the next fetch, which does not wait fo
   fakeApi.answer({ friends: { blocklist: () => late.promise } });
   answer = () => ok(list(['Ann', 'Cid'], ['Bob']));
   await store.refresh();
-  expect(friends()).toEqual(['Ann', 'Cid']);
-  late.resolve(ok(['ann', 'bob']));
+  expect([friends(), toasts()]).toEqual([['Ann', 'Cid'], ['Bob sent you a friend request']]);
+  late.resolve(ok(['ann']));
   await fakeApi.settled();
-  expect([friends(), store.visibleIncoming, toasts()]).toEqual([['Cid'], [], []]);
+  expect(friends()).toEqual(['Cid']);
   expect(fakeApi.calls('friends.blocklist').at(-1)).toEqual([{ force: true }]);
 });

@@ -172,7 +172,7 @@ export class FriendsStore {
     void this.#paintCached(this.#run);
     // `#tick` waits for this answer: it says whether the player has a friends list at all.
     void friendPrivacyStore.load();
-    friendBlocklistStore.refresh();
+    void friendBlocklistStore.refresh();
   }
 
   #stop(): void {
@@ -213,7 +213,7 @@ export class FriendsStore {
     if (!force && isFresh(run.lastFetchAt, run.retryAfterMs ?? this.#interval)) return;
     run.isFetching = true;
     if (!friendPrivacyStore.isKnown) void friendPrivacyStore.load();
-    friendBlocklistStore.refresh({ force });
+    void friendBlocklistStore.refresh({ force });
     const result = await answerOf(api.friends.list(force ? { force } : undefined));
     if (this.#run === run) {
       run.lastFetchAt = Date.now();
@@ -312,11 +312,11 @@ function announceChanges(before: FriendsList, after: FriendsList): void {
   const friends = ids(after.friends);
   for (const { profileId, name } of after.incomingRequests) {
     if (incomingBefore.has(profileId) || friends.has(profileId)) continue;
-    void announce('user-plus', profileId, m.toast_new_request({ name }));
+    announce('user-plus', profileId, m.toast_new_request({ name }));
   }
   for (const { profileId, name } of after.friends) {
     if (friendsBefore.has(profileId) || !outgoingBefore.has(profileId)) continue;
-    void announce('check', profileId, m.toast_request_accepted({ name }));
+    announce('check', profileId, m.toast_request_accepted({ name }));
   }
 }
 

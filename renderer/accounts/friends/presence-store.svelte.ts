@@ -58,7 +58,7 @@ class PresenceStore {
       this.#seenInvites.add(profileId);
       if (!this.#hasSnapshot) continue;
       const name = nameOf(profileId) ?? profileId;
-      void announce('gamepad-2', profileId, m.toast_game_invite({ name }));
+      announce('gamepad-2', profileId, m.toast_game_invite({ name }));
     }
   }
 
@@ -68,7 +68,7 @@ class PresenceStore {
       const { profileId } = entry;
       if (!isOnline(entry) || this.isOnline(profileId)) continue;
       const name = nameOf(profileId) ?? profileId;
-      void announce('user-round', profileId, m.toast_friend_online({ name }));
+      announce('user-round', profileId, m.toast_friend_online({ name }));
     }
   }
 }
