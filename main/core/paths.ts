@@ -26,6 +26,8 @@ export const LEGACY_ANALYTICS_ID_FILE = path.join(USER_DATA_DIR, 'analytics-id.j
 export const ACCOUNTS_FILE = path.join(USER_DATA_DIR, 'accounts.json');
 /** Lists the running games, so that the next start can take them over. */
 export const RUNNING_GAMES_FILE = path.join(USER_DATA_DIR, 'running-games.json');
+/** Copy of the instance list as this computer has last saved it. */
+export const LAST_SAVE_FILE = path.join(USER_DATA_DIR, 'saved-instances.json');
 export const FRIENDS_CACHE_DIR = path.join(USER_DATA_DIR, 'friends');
 export const SKIN_CACHE_DIR = path.join(USER_DATA_DIR, 'skins');
 export const SKIN_PRESET_DIR = path.join(USER_DATA_DIR, 'skin-presets');

@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   existsSync,
   mkdirSync,
@@ -27,17 +28,19 @@ beforeEach(() => {
 });
 afterEach(() => rmSync(folder, { recursive: true }));
 
-function openList(): InstanceList {
+/** Each computer has a folder of its own. Without a name, it is a new one. */
+function openList(computer: string = randomUUID()): InstanceList {
   const storage = new InstanceStorage({
     file,
     instancesDir: path.join(folder, 'instances'),
     manifestsDir: path.join(folder, 'manifests'),
+    lastSaveFile: path.join(folder, computer, 'saved.json'),
   });
   return new InstanceList(storage, new IconStore(path.join(folder, 'icons')));
 }
 
-function loadedList(): InstanceList {
-  const list = openList();
+function loadedList(computer?: string): InstanceList {
+  const list = openList(computer);
   list.load();
   return list;
 }
@@ -280,5 +283,71 @@ describe('what others write into the file', () => {
     write([], 3);
     loadedList().add(record('one'));
     expect(read().format).toBe(3);
+  });
+});
+
+describe('a cloud that keeps only one of two lists', () => {
+  const ids = (list: InstanceList): string[] => list.records.map(({ id }) => id);
+
+  it.each([0, 1])('loses no instance, whichever it keeps (%i)', (kept) => {
+    loadedList('a').add(record('common'));
+    loadedList('b').replace(record('common', { pinned: true }));
+    const before = readFileSync(file);
+    const lists = ['a', 'b'].map((computer) => {
+      writeFileSync(file, before);
+      loadedList(computer).add(record(`from-${computer}`));
+      return readFileSync(file);
+    });
+    writeFileSync(file, lists[kept]!);
+    for (const computer of ['a', 'b']) loadedList(computer);
+    expect(storedIds().sort()).toEqual(['common', 'from-a', 'from-b']);
+    // Now that both know all of them, each can delete some and keep the files.
+    loadedList('a').remove('from-b');
+    loadedList('b').remove('from-a');
+    expect(ids(loadedList('a'))).toEqual(['common']);
+    expect(Object.keys(JSON.parse(readFileSync(file, 'utf8')).saves)).toHaveLength(2);
+  });
+
+  const inFolder = (...names: string[]): string => path.join(folder, ...names);
+
+  it.each<[string, string[], (earlier: string, list: InstanceList) => void]>([
+    ['lacks this save', ['old', 'new'], (earlier) => writeFileSync(file, earlier)],
+    [
+      'lacks an instance without a folder',
+      ['old'],
+      (earlier) => {
+        writeFileSync(file, earlier);
+        rmSync(inFolder('instances', 'new'), { recursive: true });
+      },
+    ],
+    [
+      'notes no saves',
+      ['old'],
+      (earlier) =>
+        writeFileSync(file, JSON.stringify({ ...JSON.parse(earlier), saves: undefined })),
+    ],
+    [
+      'belongs to another data folder',
+      ['old'],
+      (earlier) => {
+        file = inFolder('other.json');
+        writeFileSync(file, earlier);
+      },
+    ],
+    [
+      'was saved when no copy could be written',
+      ['old'],
+      (_, list) => {
+        mkdirSync(inFolder('b', 'saved.json.tmp'));
+        list.remove('new');
+      },
+    ],
+  ])('a list that %s is read as %j', (_, expected, change) => {
+    loadedList('a').add(record('old'));
+    const earlier = readFileSync(file, 'utf8');
+    const list = loadedList('b');
+    list.add(record('new'));
+    change(earlier, list);
+    expect(ids(loadedList('b'))).toEqual(expected);
   });
 });

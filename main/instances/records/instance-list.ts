@@ -32,8 +32,11 @@ export class InstanceList {
   }
 
   load(): void {
-    this.#records = this.#storage.load().instances;
+    const { instances, lost } = this.#storage.load();
+    this.#records = instances;
     this.#isLoaded = true;
+    // Saved at once, so that the other computers get them, too.
+    if (lost.length > 0) this.rewrite((records) => [...records, ...lost]);
   }
 
   /** Takes over what another computer or a restored backup has changed. Every save does so too. */

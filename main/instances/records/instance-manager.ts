@@ -17,6 +17,7 @@ import {
   CONTENT_MANIFESTS_DIR,
   INSTANCES_DIR,
   INSTANCES_FILE,
+  LAST_SAVE_FILE,
   PLAYTIME_FILE,
 } from '../../core/paths.ts';
 import { provideInstances, type InstanceImport } from '../../core/registry.ts';
@@ -326,6 +327,7 @@ export function createInstanceManager(options: { clock?: Clock } = {}): Instance
       file: INSTANCES_FILE,
       instancesDir: INSTANCES_DIR,
       manifestsDir: CONTENT_MANIFESTS_DIR,
+      lastSaveFile: LAST_SAVE_FILE,
     }),
     icons: getIconStore(),
     playtimeFile: PLAYTIME_FILE,

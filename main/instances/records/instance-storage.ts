@@ -18,6 +18,7 @@ import { singleFlight } from '../../base/single-flight.ts';
 import { getDataDirStartup } from '../../core/data-dir/startup.ts';
 import { DEFAULT_JAVA_VERSION } from '../../gamefiles/versions/version-resolver.ts';
 import { isInstanceId } from './instance-ids.ts';
+import { LastSave } from './last-save.ts';
 import { takeOverChanges } from './others-changes.ts';
 import { readRecordFields } from './record-fields.ts';
 
@@ -31,6 +32,8 @@ export interface InstancesFile {
 interface StoredFile {
   /** Missing in the files of earlier launchers. Such files count as format 1. */
   format?: unknown;
+  /** Written by `LastSave`. Missing in the files of earlier launchers. */
+  saves?: unknown;
   instances: unknown[];
 }
 
@@ -46,35 +49,47 @@ export class InstanceStorage {
   readonly #file: string;
   readonly #instancesDir: string;
   readonly #manifestsDir: string;
+  readonly #lastSave: LastSave;
   /** The file holds something that could not be read, and that a save would destroy. */
   #holdsUnread = false;
   /** What the file held when it was last read or written here. */
   #known: readonly InstanceRecord[] = [];
   #format = FORMAT;
+  /** What the file's `saves` held before the next save. Undefined if the file couldn't be read. */
+  #saves: unknown;
   readonly #waking = singleFlight<boolean>();
 
-  constructor(options: { file: string; instancesDir: string; manifestsDir: string }) {
+  constructor(options: {
+    file: string;
+    instancesDir: string;
+    manifestsDir: string;
+    lastSaveFile: string;
+  }) {
     this.#file = options.file;
     this.#instancesDir = options.instancesDir;
     this.#manifestsDir = options.manifestsDir;
+    this.#lastSave = new LastSave(options.lastSaveFile, options.file);
   }
 
-  /** A list that can't be read counts as empty. */
-  load(): InstancesFile {
+  /**
+   * A list that can't be read counts as empty. `lost` are instances that this computer has saved, but
+   * that aren't in the list, since a cloud has kept another computer's.
+   */
+  load(): InstancesFile & { lost: InstanceRecord[] } {
     const read = readJsonWithBackup(this.#file, isInstancesFile);
     if (!read) {
       this.#holdsUnread = [this.#file, backupPath(this.#file)].some((file) => existsSync(file));
       if (existsSync(this.#file)) {
         log.error('instances.json was unreadable and no usable backup existed');
       }
-      return { instances: [] };
+      return { instances: [], lost: [] };
     }
     if (read.source === 'backup') {
       log.warn(`instances.json was ${read.liveState}; restored from .bak backup`);
     }
     const instances = this.#readRecords(read.data);
     this.#known = instances;
-    return { instances };
+    return { instances, lost: this.#findLost(read.data) };
   }
 
   /** Keeps other launchers from saving while `task` reads the file and saves it. */
@@ -89,8 +104,10 @@ export class InstanceStorage {
   withOthersChanges(records: readonly InstanceRecord[]): readonly InstanceRecord[] {
     const read = readJsonWithBackup(this.#file, isInstancesFile);
     // The backup is older than what is known already.
-    if (read?.source !== 'live') return records;
-    const states = { known: this.#known, ours: records, theirs: this.#readRecords(read.data) };
+    const file = read?.source === 'live' ? read.data : undefined;
+    this.#saves = file?.saves;
+    if (!file) return records;
+    const states = { known: this.#known, ours: records, theirs: this.#readRecords(file) };
     return takeOverChanges(states, (id) => this.#hasFolder(id));
   }
 
@@ -110,7 +127,9 @@ export class InstanceStorage {
   save(file: InstancesFile): void {
     getDataDirStartup().assertNotLost();
     if (this.#holdsUnread) this.#keepDamaged();
-    writeJsonWithBackup(this.#file, { format: this.#format, ...file });
+    const list = { format: this.#format, ...file };
+    const saves = this.#lastSave.write(list, this.#saves);
+    writeJsonWithBackup(this.#file, { ...list, saves });
     this.#known = file.instances;
   }
 
@@ -180,6 +199,17 @@ export class InstanceStorage {
       directory: this.getInstanceDirectory(record.id),
     }));
     return formatThere < 2 ? records.map(withoutOldJava) : records;
+  }
+
+  #findLost({ saves }: StoredFile): InstanceRecord[] {
+    const saved = this.#lastSave.readUnlessIn(saves);
+    if (!isInstancesFile(saved)) return [];
+    const there = new Set(this.#known.map(({ id }) => id));
+    const lost = this.#readRecords(saved).filter(({ id }) => !there.has(id) && this.#hasFolder(id));
+    if (lost.length > 0) {
+      log.warn(`instances.json lacks what was saved here: ${lost.map(({ id }) => id).join(', ')}`);
+    }
+    return lost;
   }
 
   /** Whether an instance has a folder. True if unknown, such as when its drive is missing. */
