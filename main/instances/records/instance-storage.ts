@@ -55,7 +55,7 @@ export class InstanceStorage {
   /** What the file held when it was last read or written here. */
   #known: readonly InstanceRecord[] = [];
   #format = FORMAT;
-  /** What the file's `saves` held before the next save. Undefined if the file couldn't be read. */
+  /** The file's `saves`, read anew before each save. Undefined if the file couldn't be read. */
   #saves: unknown;
   readonly #waking = singleFlight<boolean>();
 

@@ -10,9 +10,9 @@ const log = createLogger('Instances/LastSave');
 type IncludedSaves = Record<string, unknown>;
 
 /**
- * A copy of the instance list as this computer has last saved it. It lies in the launcher's own
- * folder: if two computers share the data folder through a cloud, and both change the list before
- * the cloud has passed it on, the cloud keeps only one of the two lists.
+ * A copy of the instance list as this computer has last saved it, in the launcher's own folder. If
+ * two computers share the data folder through a cloud, and both change the list before the cloud has
+ * passed it on, the cloud keeps only one of the two lists. What that one lacks comes from the copy.
  */
 export class LastSave {
   readonly #file: string;
