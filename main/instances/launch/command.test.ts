@@ -156,6 +156,7 @@ test('all arguments stand in their order', () => {
 
 describe('options of the JVM', () => {
   const suggested = { game: [], jvm: [], defaultUserJvm: ['-Xmx2G', '-XX:+Suggested'] };
+  const pasted = 'java -Xmx 4G -cp a --add-opens b=c @d -jar e.jar nogui --nogui -Df';
 
   test.each<[string, Setup, string[]]>([
     ['the player’s memory', { instance: { memoryMax: 3072 } }, ['-Xmx3072M', '-Xms512M']],
@@ -171,6 +172,11 @@ describe('options of the JVM', () => {
       'nothing that is suggested, when the player set only heap sizes',
       { version: { arguments: suggested }, instance: { jvmArgs: ['-Xms1G'] } },
       ['-Xmx4096M', '-Xms512M', ...LENIENT, HARDENING[0]!],
+    ],
+    [
+      'only options from the command of a server, with the values that follow them',
+      { instance: { jvmArgs: pasted.split(' ') } },
+      ['-Xmx4096M', '-Xms512M', ...LENIENT, '-cp', 'a', '--add-opens', 'b=c', '@d', '-Df'],
     ],
     [
       'the usual collector, when nobody says anything',
@@ -432,6 +438,6 @@ test('an instance’s own launch options win, field by field, unless they are em
 });
 
 test('general Java options that only set heap sizes don’t replace the usual ones', () => {
-  const settings = { defaultOptions: { jvmArgs: ['-Xmx4G', '-Xms1G'] } };
+  const settings = { defaultOptions: { jvmArgs: ['-Xmx', '4G', '-Xms1G'] } };
   expect(effectiveLaunchOptions({} as InstanceRecord, settings)).toEqual({});
 });

@@ -34,7 +34,7 @@ import {
   effectiveLaunchOptions,
   keepLastCollector,
   parseEnvVars,
-  stripHeapArgs,
+  usableJvmArgs,
 } from './launch-options.ts';
 import { logSettingsArguments } from './log-settings.ts';
 
@@ -188,9 +188,9 @@ export class LaunchCommandBuilder {
 
   #jvmOptions(): string[] {
     const { jvmArgs } = this.#effectiveOptions();
-    if (jvmArgs) return [...LENIENT_JVM_ARGS, ...stripHeapArgs(jvmArgs)];
+    if (jvmArgs) return [...LENIENT_JVM_ARGS, ...usableJvmArgs(jvmArgs)];
     const suggested = this.#arguments.buildDefaultUserJvmArguments();
-    return stripHeapArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
+    return usableJvmArgs(suggested.length > 0 ? suggested : DEFAULT_G1_JVM_ARGS);
   }
 
   #skinAgent(): string[] {

@@ -4,7 +4,7 @@ import { appSettings } from '../../core/settings.ts';
 import { hostPlatform } from '../../gamefiles/libraries/platform.ts';
 import { getInstanceManager } from '../records/instance-manager.ts';
 import { LaunchArguments } from './arguments.ts';
-import { DEFAULT_G1_JVM_ARGS, effectiveLaunchOptions, stripHeapArgs } from './launch-options.ts';
+import { DEFAULT_G1_JVM_ARGS, effectiveLaunchOptions, usableJvmArgs } from './launch-options.ts';
 
 const FALLBACK: Pick<DefaultJvmArgs, 'args' | 'source'> = {
   args: [...DEFAULT_G1_JVM_ARGS],
@@ -33,7 +33,7 @@ export async function getDefaultJvmArgs(instanceId: string): Promise<DefaultJvmA
       features: {},
     }).buildDefaultUserJvmArguments();
     if (suggested.length === 0) return { success: true, ...FALLBACK };
-    return { success: true, args: stripHeapArgs(suggested), source: 'manifest' };
+    return { success: true, args: usableJvmArgs(suggested), source: 'manifest' };
   } catch (error) {
     return { success: false, error: errorMessage(error) || 'Failed to get args', ...FALLBACK };
   }

@@ -11,7 +11,7 @@ export function effectiveLaunchOptions(
   const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
   // Default options that only set the heap size count as empty.
-  const defaultArgs = stripHeapArgs(filledTexts(defaultOptions.jvmArgs));
+  const defaultArgs = usableJvmArgs(filledTexts(defaultOptions.jvmArgs));
   if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
   else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;
   for (const name of TEXT_OPTIONS) {
@@ -31,11 +31,20 @@ export const DEFAULT_G1_JVM_ARGS: readonly string[] = [
   '-XX:G1HeapRegionSize=16M',
 ];
 
-const HEAP_OPTION = /^\s*-(?:Xms|Xmx|XX:MinHeapSize=|XX:MaxHeapSize=)/i;
+/** Heap sizes have a setting of their own. The last two belong to commands that start a server. */
+const UNWANTED_OPTION = /^-(?:Xms|Xmx|XX:MinHeapSize=|XX:MaxHeapSize=|jar$|-nogui$)/i;
 
-/** Heap sizes have a setting of their own. */
-export function stripHeapArgs(args: readonly string[]): string[] {
-  return args.filter((arg) => !HEAP_OPTION.test(arg));
+/** Matches options whose value is the next argument, such as "--add-opens". */
+const TAKES_NEXT = /^(?:-cp|-classpath|-p|--[^=]+)$/;
+
+/**
+ * Returns the options that suit the game. Players paste whole commands, such as "java -Xmx 4G -jar
+ * server.jar nogui": Java would take the first word that is no option for the program to start.
+ */
+export function usableJvmArgs(args: readonly string[]): string[] {
+  return args.filter((arg, index) =>
+    /^[-@]/.test(arg) ? !UNWANTED_OPTION.test(arg) : TAKES_NEXT.test(args[index - 1] ?? ''),
+  );
 }
 
 /** The options that switch on a garbage collector. Some collectors have two. */
