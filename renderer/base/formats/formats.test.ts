@@ -73,6 +73,7 @@ test.each([
   ['Cafe\u0301', 'CAFÉ'],
   ['Żubr', 'zubr'],
   ['Łódź', 'lodz'],
+  ['Sky Island', 'sky island '],
   ['GROẞE SMØRREBRØD', 'grosse smorrebrod'],
 ])('%s is found by "%s"', (text, query) => {
   expect(searchable(text)).toBe(searchable(query));

@@ -31,9 +31,13 @@ const PLAIN_LETTERS: Readonly<Record<string, string>> = {
   œ: 'oe',
 };
 
-/** For searches: in lower case and without accents, so that "elan" finds "Élan". */
+/**
+ * For searches: in lower case and without accents, so that "elan" finds "Élan", and without the
+ * blank behind a word that a double click copies along.
+ */
 export function searchable(text: string): string {
   return text
+    .trim()
     .normalize('NFD')
     .replace(/[\u0300-\u036f]/g, '')
     .toLowerCase()

@@ -15,7 +15,7 @@ export function browsedServers(
   servers: readonly ListedServer[],
   filters: ServerFiltersStore,
 ): ListedServer[] {
-  const wanted = hostOf(searchable(filters.searchQuery.trim()));
+  const wanted = hostOf(searchable(filters.searchQuery));
   return servers
     .filter(
       (server) =>

@@ -23,7 +23,7 @@ export class TableView<Row, Name extends string> {
   #isDescending: boolean;
   filter = $state('');
 
-  readonly #wanted = $derived(searchable(this.filter.trim()));
+  readonly #wanted = $derived(searchable(this.filter));
 
   /** All rows, sorted before they are filtered: typing a filter doesn't sort them again. */
   readonly #sorted = $derived.by(() => {

@@ -18,7 +18,7 @@ test.each([
   ['found by a name in any letter case', { query: 'ZEBRA' }, 'old'],
   ['found by a name without its accents', { query: 'zubr' }, 'never'],
   ['not found by a version in another letter case', { query: 'fabric' }, ''],
-  ['found by a version', { query: 'Fabric' }, 'never'],
+  ['found by a version', { query: 'Fabric ' }, 'never'],
 ] as const)('instances are %s', (_name, view, expected) => {
   const shown = visibleInstances(library, {
     query: '',

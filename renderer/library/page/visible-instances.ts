@@ -28,7 +28,8 @@ export function visibleInstances(
     .filter((instance) => !hideDefaultInstances || !isDefaultInstance(instance))
     .filter(
       (instance) =>
-        searchable(instance.name).includes(wanted) || getDisplayVersionId(instance).includes(query),
+        searchable(instance.name).includes(wanted) ||
+        getDisplayVersionId(instance).includes(query.trim()),
     )
     .sort(ORDERS[sort])
     .sort(comparePinned);

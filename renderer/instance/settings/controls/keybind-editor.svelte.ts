@@ -30,7 +30,7 @@ export class KeybindEditor {
 
   /** The bindings that the search finds, by category. */
   readonly groups = $derived.by(() => {
-    const query = searchable(this.search.trim());
+    const query = searchable(this.search);
     const isFound = ({ id }: Keybind) =>
       searchable(`${this.#labels[id] ?? ''} ${id}`).includes(query);
     const found = Map.groupBy(this.#bindings.filter(isFound), ({ category }) => category);
