@@ -133,7 +133,9 @@ test('a pack without anything to import, and one that vanished, say why', async 
   });
   press('Pick a different file');
   await settled();
-  expect(dialogText()).toContain('Could not read this modpack file. other.txt');
+  expect(dialogText()).toContain(
+    "Could not read this modpack file. Server packs can't be imported",
+  );
 });
 
 test('an OptiFine installer becomes an instance, or a mod of one that the user picks', async () => {
