@@ -156,7 +156,7 @@ test('all arguments stand in their order', () => {
 
 describe('options of the JVM', () => {
   const suggested = { game: [], jvm: [], defaultUserJvm: ['-Xmx2G', '-XX:+Suggested'] };
-  const pasted = 'java -Xmx 4G -cp a --add-opens b=c @d -jar e.jar nogui --nogui -Df';
+  const pasted = 'java -Xmx 4G --add-opens b=c @d -jar e.jar --port 1 -Df';
 
   test.each<[string, Setup, string[]]>([
     ['the player’s memory', { instance: { memoryMax: 3072 } }, ['-Xmx3072M', '-Xms512M']],
@@ -176,7 +176,7 @@ describe('options of the JVM', () => {
     [
       'only options from the command of a server, with the values that follow them',
       { instance: { jvmArgs: pasted.split(' ') } },
-      ['-Xmx4096M', '-Xms512M', ...LENIENT, '-cp', 'a', '--add-opens', 'b=c', '@d', '-Df'],
+      ['-Xmx4096M', '-Xms512M', ...LENIENT, '--add-opens', 'b=c', '@d', '--port', '-Df'],
     ],
     [
       'the usual collector, when nobody says anything',

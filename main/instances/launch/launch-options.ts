@@ -31,11 +31,14 @@ export const DEFAULT_G1_JVM_ARGS: readonly string[] = [
   '-XX:G1HeapRegionSize=16M',
 ];
 
-/** Heap sizes have a setting of their own. The last two belong to commands that start a server. */
-const UNWANTED_OPTION = /^-(?:Xms|Xmx|XX:MinHeapSize=|XX:MaxHeapSize=|jar$|-nogui$)/i;
+/** Heap sizes have a setting of their own, and "-jar" belongs to commands that start a server. */
+const UNWANTED_OPTION = /^-(?:Xms|Xmx|XX:MinHeapSize=|XX:MaxHeapSize=|jar$)/i;
 
-/** Matches options whose value is the next argument, such as "--add-opens". */
-const TAKES_NEXT = /^(?:-cp|-classpath|-p|--[^=]+)$/;
+/** Java's options whose value can be the next argument. */
+const TAKE_NEXT = (
+  '-cp -classpath --class-path -p --module-path --upgrade-module-path --patch-module --add-modules ' +
+  '--limit-modules --add-exports --add-opens --add-reads --enable-native-access'
+).split(' ');
 
 /**
  * Returns the options that suit the game. Players paste whole commands, such as "java -Xmx 4G -jar
@@ -43,7 +46,7 @@ const TAKES_NEXT = /^(?:-cp|-classpath|-p|--[^=]+)$/;
  */
 export function usableJvmArgs(args: readonly string[]): string[] {
   return args.filter((arg, index) =>
-    /^[-@]/.test(arg) ? !UNWANTED_OPTION.test(arg) : TAKES_NEXT.test(args[index - 1] ?? ''),
+    /^[-@]/.test(arg) ? !UNWANTED_OPTION.test(arg) : TAKE_NEXT.includes(args[index - 1] ?? ''),
   );
 }
 
