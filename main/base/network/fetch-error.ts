@@ -74,6 +74,8 @@ export function abortedByCaller(attempts?: number, cause?: unknown): FetchError 
 }
 
 const OFFLINE_WORDS = [
+  // Whatever the code: firewalls may refuse a connection with one that else is about files.
+  'connect E[A-Z]+',
   'ENOTFOUND',
   'ECONNREFUSED',
   'ETIMEDOUT',
@@ -121,11 +123,19 @@ export function toFetchError(
 function kindOf(error: unknown): FetchErrorKind {
   if (!(error instanceof Error)) return 'unknown';
   if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
-  const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
+  const codes = [codeOf(error), codeOf(error.cause)].filter((code) => code !== undefined);
   if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
   // If there are codes, only they count: a path in the message may match `OFFLINE` by chance.
   const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
   return OFFLINE.test(text) ? 'offline' : 'unknown';
+}
+
+/** Returns an error's code, after "connect" if a connection has failed. */
+function codeOf(error: unknown): string | undefined {
+  // If a host has several addresses, there is an error for each.
+  const single = error instanceof AggregateError ? error.errors[0] : error;
+  const code = errorCode(single);
+  return code && single.syscall === 'connect' ? `connect ${code}` : code;
 }
 
 /** The error of an answer outside 200 to 299. */

@@ -167,8 +167,17 @@ test('the wait between attempts grows up to a limit, and a server may ask for tw
   }
 });
 
+/** Node.js' error for a connection that a firewall has refused. */
+const refused = Object.assign(new Error('connect EACCES 10.0.0.1:443'), {
+  code: 'EACCES',
+  syscall: 'connect',
+});
+
 test.each([
   [Object.assign(new Error('read'), { code: 'ECONNRESET' }), 'offline'],
+  [refused, 'offline'],
+  [Object.assign(new AggregateError([refused, refused]), { code: 'EACCES' }), 'offline'],
+  [new Error('request failed', { cause: refused }), 'offline'],
   [new Error('request failed', { cause: { code: 'ENOTFOUND' } }), 'offline'],
   [new Error('net::ERR_NETWORK_CHANGED'), 'offline'],
   [new TypeError('Fetch failed'), 'offline'],

@@ -114,9 +114,11 @@ test.each([
   [new DOMException('Aborted', 'AbortError'), 'network'],
   [new DOMException('Too late', 'TimeoutError'), 'network'],
   [new Error('connect ECONNREFUSED 127.0.0.1:1'), 'network'],
+  [Object.assign(new Error('firewall'), { code: 'EACCES', syscall: 'connect' }), 'network'],
   [new MismatchError('Hash', 'a', 'b'), 'verification'],
   [new Error('sha512 checksum mismatch'), 'verification'],
   [Object.assign(new Error('no space'), { code: 'ENOSPC' }), 'disk'],
+  [Object.assign(new Error('no rights'), { code: 'EACCES', syscall: 'open' }), 'disk'],
   [new Error('The archive entry is damaged'), 'unknown'],
 ])('%s is of the kind %s', (error, kind) => {
   expect(classifyUpdaterError(error)).toBe(kind);

@@ -17,6 +17,8 @@ const DISK_CODES = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM']);
 
 /** Returns a failure's kind, which decides what the player is told and whether to download anew. */
 export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
+  // Must come first: firewalls refuse connections with codes that else are the disk's.
+  if (isConnectionProblem(error)) return 'network';
   const cause = error instanceof Error ? error.cause : undefined;
   if ([error, cause].some((each) => DISK_CODES.has(errorCode(each) ?? ''))) return 'disk';
   if (error instanceof ManifestHttpError) {
@@ -24,7 +26,6 @@ export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
   }
   if (error instanceof FetchError) return PASSING.includes(error.kind) ? 'network' : 'unknown';
   if (error instanceof MismatchError) return 'verification';
-  if (isConnectionProblem(error)) return 'network';
   const isDamaged = /sha512|signature|checksum|verif|integrity/i.test(errorMessage(error));
   return isDamaged ? 'verification' : 'unknown';
 }
