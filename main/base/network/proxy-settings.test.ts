@@ -1,5 +1,7 @@
-import { expect, test } from 'vitest';
-import { proxyOfEnvironment, proxyOfSystem } from './proxy-settings.ts';
+import { once } from 'node:events';
+import { createServer, type AddressInfo } from 'node:net';
+import { expect, onTestFinished, test, vi } from 'vitest';
+import { findProxySettings, proxyOfEnvironment, proxyOfSystem } from './proxy-settings.ts';
 
 const HERE = 'localhost,127.0.0.1,[::1]';
 
@@ -20,6 +22,19 @@ test.each<[string, NodeJS.ProcessEnv, object | undefined]>([
   const found = proxyOfEnvironment(env);
   if (expected) expect(found).toMatchObject(expected);
   else expect(found).toBeUndefined();
+});
+
+test('a proxy of the environment counts only while something listens there', async () => {
+  const proxy = createServer().listen(0, '127.0.0.1');
+  await once(proxy, 'listening');
+  const address = `http://me:secret@127.0.0.1:${(proxy.address() as AddressInfo).port}`;
+  vi.stubEnv('https_proxy', address);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const found = await findProxySettings();
+  expect(found).toMatchObject({ httpsProxy: address });
+  proxy.close();
+  await once(proxy, 'close');
+  expect(await findProxySettings(found)).not.toEqual(found);
 });
 
 const registry = (enabled: string, server: string): string => `
@@ -70,7 +85,7 @@ test.each([
   ['linux', kde(1), kde(2)],
 ] as const)('the system’s proxy settings are read on %s', (platform, on, off) => {
   const expected = { httpsProxy: 'http://proxy:8080', noProxy: `${HERE},*.corp,<local>` };
-  expect(proxyOfSystem(platform, on)).toEqual({ httpProxy: undefined, ...expected });
+  expect(proxyOfSystem(platform, on)).toEqual({ httpProxy: '', ...expected });
   expect(proxyOfSystem(platform, off)).toBeUndefined();
 });
 

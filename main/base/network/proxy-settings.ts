@@ -1,5 +1,7 @@
 import { execFile } from 'node:child_process';
+import { once } from 'node:events';
 import { readFile } from 'node:fs/promises';
+import { connect } from 'node:net';
 import { homedir } from 'node:os';
 import path from 'node:path';
 import { promisify } from 'node:util';
@@ -22,20 +24,45 @@ export interface ProxySettings {
 /** Always reached without a proxy: test servers and the player's own servers run here. */
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
 const COMMAND_TIMEOUT_MS = 3000;
+const PROXY_TIMEOUT_MS = 3000;
+const USUAL_PORTS: Record<string, number> = { 'https:': 443, 'socks5:': 1080 };
 
 /**
- * The environment's proxy, else the one that is set for the whole system. Returns `known` when the
- * system's settings can't be read.
+ * The environment's proxy if it answers, else the one that is set for the whole system. Returns
+ * `known` when the system's settings can't be read.
  */
 export async function findProxySettings(known?: ProxySettings): Promise<ProxySettings | undefined> {
   const found = proxyOfEnvironment(process.env);
-  if (found) return found;
+  if (found && (await isInUse(found))) return found;
   try {
     return proxyOfSystem(platformInfo.platform, await readSystemSettings());
   } catch (error) {
     // This also happens on systems that have no such settings.
     log.debug('No proxy settings of the system:', errorMessage(error));
-    return known;
+    // The known one may be the environment's, which doesn't answer any more.
+    return found ? undefined : known;
+  }
+}
+
+/**
+ * Some programs set a proxy in the environment for good. When it no longer runs, only few programs
+ * still try to reach it, so the player doesn't notice.
+ */
+async function isInUse({ httpProxy, httpsProxy, noProxy }: ProxySettings): Promise<boolean> {
+  if (noProxy === '*') return true;
+  try {
+    // Nearly all requests go over https.
+    const { protocol, hostname, port } = new URL(httpsProxy || httpProxy || '');
+    const socket = connect({
+      host: hostname.replace(/^\[|\]$/g, ''),
+      port: Number(port) || (USUAL_PORTS[protocol] ?? 80),
+    });
+    const signal = AbortSignal.timeout(PROXY_TIMEOUT_MS);
+    await once(socket, 'connect', { signal }).finally(() => socket.destroy());
+    return true;
+  } catch (error) {
+    log.warn('The proxy of the environment is left out:', errorMessage(error));
+    return false;
   }
 }
 
@@ -152,8 +179,9 @@ function settings(found: {
 }
 
 /** Adds the `http://` that many settings lack, and writes every kind of SOCKS as `socks5`. */
-function toAddress(server: string | undefined): string | undefined {
-  if (!server) return undefined;
+function toAddress(server: string | undefined): string {
+  // For undefined, the HTTP client would take the environment's proxy, which may not answer.
+  if (!server) return '';
   const address = server.includes('://') ? server : `http://${server}`;
   return address.replace(/^socks\w*:/, 'socks5:');
 }
