@@ -67,7 +67,7 @@ export function createDesktopPlatform(options: DesktopOptions): Platform {
     host,
     server,
     showFileDialog: async () => {
-      if (taskbar) return windowsFileDialogs(async () => (await taskbar.windows())[0]);
+      if (taskbar) return windowsFileDialogs(taskbar);
       return platformInfo.isMacOS ? showMacFileDialog : linuxFileDialogs(await bus());
     },
   });

@@ -69,6 +69,11 @@ export class TaskbarButtons {
     return (await loadVisibility()).showWindow(window, options);
   }
 
+  /** Lets the window take clicks and keys again. */
+  async enable(window: bigint): Promise<void> {
+    (await loadVisibility()).enableWindow(window);
+  }
+
   async #showProgress(fraction: number): Promise<void> {
     const { showProgress } = await loadTaskbar();
     for (const window of await this.windows()) showProgress(window, fraction);

@@ -5,6 +5,7 @@ const user = koffi.load('user32.dll');
 const getTitle = user.func('int __stdcall GetWindowTextW(void *window, void *text, int length)');
 const isMinimized = user.func('bool __stdcall IsIconic(void *window)');
 const changeWindow = user.func('bool __stdcall ShowWindow(void *window, int command)');
+const enable = user.func('bool __stdcall EnableWindow(void *window, int isEnabled)');
 const isWindow = user.func('bool __stdcall IsWindow(void *window)');
 const setForeground = user.func('bool __stdcall SetForegroundWindow(void *window)');
 
@@ -22,6 +23,11 @@ export function titleOf(window: Pointer): string {
 
 export function hideWindow(window: Pointer): void {
   changeWindow(window, HIDE);
+}
+
+/** Lets a window take clicks and keys again. */
+export function enableWindow(window: Pointer): void {
+  enable(window, 1);
 }
 
 /** Returns false when the window is gone. */
