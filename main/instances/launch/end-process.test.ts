@@ -41,6 +41,20 @@ class HurriedClock implements Clock {
 
 beforeEach(() => rmSync(directory, { recursive: true, force: true }));
 
+/** Until the end of the test, this is Windows, and `script` is its taskkill. */
+function actAsWindows(script: string): void {
+  const programs = path.join(DATA_DIR, 'programs');
+  mkdirSync(programs, { recursive: true });
+  const taskkill = path.join(programs, windowsProgram('taskkill.exe'));
+  writeFileSync(taskkill, `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
+  Object.assign(platformInfo, { isWindows: true });
+  onTestFinished(() => {
+    Object.assign(platformInfo, { isWindows: false });
+    vi.unstubAllEnvs();
+  });
+}
+
 interface Game {
   file?: string;
   /** Seconds for which it writes there. */
@@ -100,17 +114,8 @@ test.each<[string, number, Game]>([
 test.skipIf(platformInfo.isWindows)(
   'on Windows, a game that has no window any more may go on saving',
   async () => {
-    const programs = path.join(DATA_DIR, 'programs');
-    mkdirSync(programs, { recursive: true });
     // Like the real program, this fails and prints nothing if there is no window to close.
-    const taskkill = path.join(programs, windowsProgram('taskkill.exe'));
-    writeFileSync(taskkill, '#!/bin/sh\nexit 1\n', { mode: 0o755 });
-    vi.stubEnv('PATH', `${programs}:${process.env.PATH}`);
-    Object.assign(platformInfo, { isWindows: true });
-    onTestFinished(() => {
-      Object.assign(platformInfo, { isWindows: false });
-      vi.unstubAllEnvs();
-    });
+    actAsWindows('exit 1');
     const game = spawn('cat', { stdio: ['pipe', 'ignore', 'ignore'] });
     const exit = once(game, 'exit');
     await endProcess(game, {
@@ -123,5 +128,17 @@ test.skipIf(platformInfo.isWindows)(
       },
     });
     expect(await exit).toEqual([0, null]);
+  },
+);
+
+test.skipIf(platformInfo.isWindows)(
+  'on Windows, a game is asked to end even if it has started a program without a window',
+  async () => {
+    // Like the real program, this asks nobody if one of several processes has no window.
+    actAsWindows('case "$*" in */T*) exit 1 ;; esac; kill "$2"; echo asked');
+    const game = spawn('cat', { stdio: ['pipe', 'ignore', 'ignore'] });
+    const exit = once(game, 'exit');
+    await endProcess(game, { name: 'The game', clock: systemClock });
+    expect(await exit).toEqual([null, 'SIGTERM']);
   },
 );

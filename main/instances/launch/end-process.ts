@@ -1,4 +1,6 @@
 import { spawn } from 'node:child_process';
+import { once } from 'node:events';
+import { text } from 'node:stream/consumers';
 import type { Clock } from '../../base/clock.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { createLogger } from '../../base/log.ts';
@@ -98,7 +100,7 @@ function signalAll(
   const { pid } = child;
   if (pid === undefined) return;
   if (platformInfo.isWindows) {
-    endTree(pid, { isForced: signal === 'SIGKILL', onUnheard });
+    void endTree(pid, { isForced: signal === 'SIGKILL', onUnheard });
     return;
   }
   // The negative id stands for the process and all that it has started.
@@ -110,27 +112,40 @@ function signalAll(
  * Windows has no signals. Instead, `taskkill` closes the windows of a process and of all that it
  * has started, or kills them at once. A game whose window is closed saves its world first.
  */
-function endTree(
+async function endTree(
   pid: number,
   { isForced, onUnheard }: { isForced: boolean; onUnheard: () => unknown },
-): void {
-  const args = ['/pid', String(pid), '/T', ...(isForced ? ['/F'] : [])];
-  const taskkill = spawn(windowsProgram('taskkill.exe'), args, {
-    // `taskkill` must finish its work even if the launcher ends now.
-    detached: true,
-    stdio: ['ignore', 'pipe', 'ignore'],
-  });
-  // `taskkill` prints a line for each process that it asks to end. If it can't ask one of them, its
-  // exit code means failure, even if it has asked the others.
-  let wasAsked = false;
-  taskkill.stdout.on('data', () => (wasAsked = true));
-  taskkill.on('error', (error) => log.warn('There is no taskkill:', errorMessage(error)));
-  taskkill.on('close', (code) => {
-    if (code === 0) return;
-    if (isForced) endDirectly(pid);
-    // `taskkill` can't ask a process without a window, such as a game that is still starting.
-    else if (!wasAsked) onUnheard();
-  });
+): Promise<void> {
+  const all = await taskkill(pid, '/T', ...(isForced ? ['/F'] : []));
+  if (all.succeeded) return;
+  if (isForced) {
+    endDirectly(pid);
+    return;
+  }
+  // Some mods start a program without a window. That can't be asked, and then neither is the game.
+  const alone = await taskkill(pid);
+  // A game that is still starting has no window either.
+  if (!all.hasAsked && !alone.hasAsked) onUnheard();
+}
+
+async function taskkill(
+  pid: number,
+  ...options: string[]
+): Promise<{ succeeded: boolean; hasAsked: boolean }> {
+  try {
+    const program = spawn(windowsProgram('taskkill.exe'), ['/pid', String(pid), ...options], {
+      // `taskkill` must finish its work even if the launcher ends now.
+      detached: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    });
+    // `taskkill` prints a line for each process that it asks to end. If it can't ask one of them,
+    // its exit code means failure, even if it has asked the others.
+    const [printed, [code]] = await Promise.all([text(program.stdout), once(program, 'close')]);
+    return { succeeded: code === 0, hasAsked: printed !== '' };
+  } catch (error) {
+    log.warn('There is no taskkill:', errorMessage(error));
+    return { succeeded: false, hasAsked: false };
+  }
 }
 
 /** Kills only the process itself, not what it has started. */
