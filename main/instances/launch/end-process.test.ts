@@ -63,6 +63,7 @@ interface Game {
   sleepsAt?: number;
   /** Seconds that the launcher takes to see whether it still writes. */
   lookTakes?: number;
+  isOnWindows?: true;
 }
 
 test.each<[string, number, Game]>([
@@ -74,8 +75,11 @@ test.each<[string, number, Game]>([
   ['never stops saving', 120, { file: 'saves/World/region/r.0.0.mca', writes: 1000 }],
   ['sleeps with the computer', 3600 + 19, { sleepsAt: 9 }],
   ['has its worlds on a slow drive', 16, { lookTakes: 6 }],
+  ['has closed the last file of its world on Windows', 30, { writes: 1, isOnWindows: true }],
+  ['does nothing on Windows', 10, { isOnWindows: true }],
 ])('a game that %s is forced to stop after %i seconds', async (_, expected, game) => {
   const { file = 'saves/World/level.dat', writes = 0, sleepsAt, lookTakes = 0 } = game;
+  if (game.isOnWindows) actAsWindows('case "$*" in */F*) exit 1 ;; esac; echo asked');
   const write = (name: string, time: number) => {
     const target = path.join(directory, name);
     mkdirSync(path.dirname(target), { recursive: true });
@@ -101,9 +105,9 @@ test.each<[string, number, Game]>([
   await endProcess(child, {
     name: 'The game',
     clock,
-    isSaving: () => {
+    isSaving: (since) => {
       clock.seconds += lookTakes;
-      return areWorldsBeingWritten(directory, clock);
+      return areWorldsBeingWritten(directory, since, clock);
     },
   });
   await exit;

@@ -16,6 +16,10 @@ const STOP_ESCALATION_MS = 10_000;
 /** How long it may take if it is still saving a large world. */
 const LONGEST_SAVE_MS = 2 * 60_000;
 const LOOK_AT_FILES_MS = 1000;
+/** Windows may date a file only when it is closed. The game keeps a world's files open. */
+const LOOK_AT_FILES_ON_WINDOWS_MS = 20_000;
+/** A process that has written within this time is still saving. */
+const JUST_NOW_MS = 10_000;
 const LOOK_AGAIN_MS = 100;
 /** If more time than this passes between two looks, the computer has slept. */
 const SLEPT_MS = 5000;
@@ -24,8 +28,8 @@ interface End {
   /** For the log. */
   name: string;
   clock: Clock;
-  /** Whether the process is writing files that would be damaged if it were killed. */
-  isSaving?: () => Promise<boolean>;
+  /** Whether the process has written files after that time which a kill would damage. */
+  isSaving?: (since: number) => Promise<boolean>;
 }
 
 /**
@@ -41,8 +45,14 @@ export async function endProcess(
     log.warn(`${name} ignored SIGTERM, sending SIGKILL`);
     attempt(() => signalAll(process, 'SIGKILL'), 'Failed to force stop process:');
   };
+  let lookedAt = clock.now();
+  const isStillSaving = (): Promise<boolean> => {
+    const since = Math.min(lookedAt, clock.now() - JUST_NOW_MS);
+    lookedAt = clock.now();
+    return isSaving(since);
+  };
   const onUnheard = async (): Promise<void> => {
-    if (!(await isSaving())) force();
+    if (!(await isStillSaving())) force();
   };
   attempt(() => signalAll(process, 'SIGTERM', onUnheard), 'Failed to stop process:');
 
@@ -55,7 +65,9 @@ export async function endProcess(
     untilForce -= LOOK_AGAIN_MS;
     // The game slept with the computer, so it gets the full time again.
     if (clock.now() - start > SLEPT_MS) untilForce = STOP_ESCALATION_MS;
-    if (untilForce === 0 && patience > 0 && (await isSaving())) untilForce = LOOK_AT_FILES_MS;
+    if (untilForce === 0 && patience > 0 && (await isStillSaving())) {
+      untilForce = platformInfo.isWindows ? LOOK_AT_FILES_ON_WINDOWS_MS : LOOK_AT_FILES_MS;
+    }
   }
   if (!isAlive(process)) return;
   force();

@@ -303,7 +303,7 @@ export class GameRunner {
       game.stopping = endProcess(process, {
         name: instance.name,
         clock: this.#clock,
-        isSaving: () => areWorldsBeingWritten(instance.directory, this.#clock),
+        isSaving: (since) => areWorldsBeingWritten(instance.directory, since, this.#clock),
       });
     } else {
       game.stopping = Promise.resolve();
