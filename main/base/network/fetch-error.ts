@@ -74,7 +74,7 @@ export function abortedByCaller(attempts?: number, cause?: unknown): FetchError 
 }
 
 const OFFLINE_WORDS = [
-  // Whatever the code: firewalls may refuse a connection with one that else is about files.
+  // Any code: firewalls may refuse a connection with one that is otherwise about files.
   'connect E[A-Z]+',
   'ENOTFOUND',
   'ECONNREFUSED',
@@ -132,7 +132,7 @@ function kindOf(error: unknown): FetchErrorKind {
 
 /** Returns an error's code, after "connect" if a connection has failed. */
 function codeOf(error: unknown): string | undefined {
-  // If a host has several addresses, there is an error for each.
+  // If a host has several addresses, each has failed with an error of its own.
   const single = error instanceof AggregateError ? error.errors[0] : error;
   const code = errorCode(single);
   return code && single.syscall === 'connect' ? `connect ${code}` : code;

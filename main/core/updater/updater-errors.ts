@@ -17,7 +17,7 @@ const DISK_CODES = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM']);
 
 /** Returns a failure's kind, which decides what the player is told and whether to download anew. */
 export function classifyUpdaterError(error: unknown): UpdaterErrorKind {
-  // Must come first: firewalls refuse connections with codes that else are the disk's.
+  // Must come first: firewalls may refuse a connection with one of the disk's codes.
   if (isConnectionProblem(error)) return 'network';
   const cause = error instanceof Error ? error.cause : undefined;
   if ([error, cause].some((each) => DISK_CODES.has(errorCode(each) ?? ''))) return 'disk';
