@@ -51,6 +51,10 @@ test.each([
     new Error('Nothing in /Network timeouts'),
     failure('unknown', true, 'Nothing in /Network timeouts'),
   ],
+  [
+    new Error('Around', { cause: Object.assign(system('EACCES'), { syscall: 'connect' }) }),
+    failure('offline', true, 'Around'),
+  ],
   [new Error('connect ECONNREFUSED'), failure('offline', true, 'connect ECONNREFUSED')],
   ['strange', failure('unknown', true, 'strange')],
 ])('%s is classified as %j', (error, expected) => {

@@ -113,6 +113,10 @@ export function classifyInstallError(error: unknown): InstallFailure {
   const code = [errorCode(error), errorCode(cause), codeInText].find(
     (code) => code && IO_ERRORS.test(code),
   );
-  if (code) return { reason: 'io', retryable: PASSING_IO_ERRORS.test(code), detail };
-  return { ...classifyFetchError(toFetchError(error)), detail };
+  const request = toFetchError(error);
+  // Firewalls may refuse a connection with one of the disk's codes.
+  if (code && request.kind !== 'offline') {
+    return { reason: 'io', retryable: PASSING_IO_ERRORS.test(code), detail };
+  }
+  return classifyFetchError(request);
 }
