@@ -74,8 +74,6 @@ export function abortedByCaller(attempts?: number, cause?: unknown): FetchError 
 }
 
 const OFFLINE_WORDS = [
-  // Any code: firewalls may refuse a connection with one that is otherwise about files.
-  'connect E[A-Z]+',
   'ENOTFOUND',
   'ECONNREFUSED',
   'ETIMEDOUT',
@@ -123,19 +121,19 @@ export function toFetchError(
 function kindOf(error: unknown): FetchErrorKind {
   if (!(error instanceof Error)) return 'unknown';
   if (error instanceof TypeError && /fetch failed/i.test(error.message)) return 'offline';
-  const codes = [codeOf(error), codeOf(error.cause)].filter((code) => code !== undefined);
+  if ([error, error.cause].some(isFailedConnection)) return 'offline';
+  const codes = [errorCode(error), errorCode(error.cause)].filter((code) => code !== undefined);
   if (codes.some((code) => CLIENT_TIMEOUTS.has(code))) return 'timeout';
   // If there are codes, only they count: a path in the message may match `OFFLINE` by chance.
   const text = codes.length > 0 ? codes.join(' ') : `${error.name} ${error.message}`;
   return OFFLINE.test(text) ? 'offline' : 'unknown';
 }
 
-/** Returns an error's code, after "connect" if a connection has failed. */
-function codeOf(error: unknown): string | undefined {
+/** The code doesn't tell: firewalls may refuse a connection with one that is otherwise about files. */
+function isFailedConnection(error: unknown): boolean {
   // If a host has several addresses, each has failed with an error of its own.
   const single = error instanceof AggregateError ? error.errors[0] : error;
-  const code = errorCode(single);
-  return code && single.syscall === 'connect' ? `connect ${code}` : code;
+  return single?.syscall === 'connect';
 }
 
 /** The error of an answer outside 200 to 299. */
