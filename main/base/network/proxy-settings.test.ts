@@ -34,7 +34,7 @@ test('a proxy of the environment counts only while something listens there', asy
   expect(found).toMatchObject({ httpsProxy: address });
   proxy.close();
   await once(proxy, 'close');
-  expect(await findProxySettings(found)).not.toEqual(found);
+  expect(await findProxySettings()).not.toEqual(found);
 });
 
 const registry = (enabled: string, server: string): string => `
@@ -85,7 +85,7 @@ test.each([
   ['linux', kde(1), kde(2)],
 ] as const)('the system’s proxy settings are read on %s', (platform, on, off) => {
   const expected = { httpsProxy: 'http://proxy:8080', noProxy: `${HERE},*.corp,<local>` };
-  expect(proxyOfSystem(platform, on)).toEqual({ httpProxy: '', ...expected });
+  expect(proxyOfSystem(platform, on)).toEqual({ httpProxy: undefined, ...expected });
   expect(proxyOfSystem(platform, off)).toBeUndefined();
 });
 

@@ -25,7 +25,6 @@ export interface ProxySettings {
 const THIS_MACHINE = ['localhost', '127.0.0.1', '[::1]'];
 const COMMAND_TIMEOUT_MS = 3000;
 const PROXY_TIMEOUT_MS = 3000;
-const USUAL_PORTS: Record<string, number> = { 'https:': 443, 'socks5:': 1080 };
 
 /**
  * The environment's proxy if it answers, else the one that is set for the whole system. Returns
@@ -39,8 +38,7 @@ export async function findProxySettings(known?: ProxySettings): Promise<ProxySet
   } catch (error) {
     // This also happens on systems that have no such settings.
     log.debug('No proxy settings of the system:', errorMessage(error));
-    // The known one may be the environment's, which doesn't answer any more.
-    return found ? undefined : known;
+    return known;
   }
 }
 
@@ -48,14 +46,13 @@ export async function findProxySettings(known?: ProxySettings): Promise<ProxySet
  * Some programs set a proxy in the environment for good. When it no longer runs, only few programs
  * still try to reach it, so the player doesn't notice.
  */
-async function isInUse({ httpProxy, httpsProxy, noProxy }: ProxySettings): Promise<boolean> {
-  if (noProxy === '*') return true;
+async function isInUse({ httpProxy, httpsProxy }: ProxySettings): Promise<boolean> {
   try {
     // Nearly all requests go over https.
     const { protocol, hostname, port } = new URL(httpsProxy || httpProxy || '');
     const socket = connect({
       host: hostname.replace(/^\[|\]$/g, ''),
-      port: Number(port) || (USUAL_PORTS[protocol] ?? 80),
+      port: Number(port) || (protocol === 'https:' ? 443 : 80),
     });
     const signal = AbortSignal.timeout(PROXY_TIMEOUT_MS);
     await once(socket, 'connect', { signal }).finally(() => socket.destroy());
@@ -179,9 +176,8 @@ function settings(found: {
 }
 
 /** Adds the `http://` that many settings lack, and writes every kind of SOCKS as `socks5`. */
-function toAddress(server: string | undefined): string {
-  // For undefined, the HTTP client would take the environment's proxy, which may not answer.
-  if (!server) return '';
+function toAddress(server: string | undefined): string | undefined {
+  if (!server) return undefined;
   const address = server.includes('://') ? server : `http://${server}`;
   return address.replace(/^socks\w*:/, 'socks5:');
 }
