@@ -295,7 +295,8 @@ export class GameRunner {
   stop(instanceId: string): void {
     this.#launches.get(instanceId)?.stopping.abort();
     const game = this.#games.get(instanceId);
-    if (!game) return;
+    // A second call would only cut short the time in which the game may save its world.
+    if (!game || game.stopping) return;
     const { instance, process } = game;
     log.info(`Stopping ${instance.name}`);
     unwatchGameFiles(instance);
