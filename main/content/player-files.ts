@@ -5,11 +5,12 @@ export const OPTION_FILES: readonly string[] = [
   'optionsof.txt',
   'optionsshaders.txt',
   'hotbar.nbt',
+  'optionsviveprofiles.txt',
 ];
 
 /**
- * Mods, and folders from which some of them take their settings, blocks and items. If one isn't copied
- * along with a world, the game removes all blocks from it that came from there.
+ * Mods, and folders from which some of them take their settings, blocks, items, skins and building
+ * plans. If one isn't copied along with a world, the game removes all blocks from it that came from there.
  */
 export const MOD_FOLDERS: readonly string[] = [
   'mods',
@@ -23,6 +24,13 @@ export const MOD_FOLDERS: readonly string[] = [
   'groovy',
   'Flan',
   'tacz',
+  'blueprints',
+  'figura',
+  'emotes',
+  'CustomSkinLoader',
+  'essential',
+  'OneConfig',
+  'wynntils',
 ];
 
 /** Folders in which mods keep maps, marked places and building plans, mostly sorted by world. */

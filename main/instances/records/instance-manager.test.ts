@@ -340,6 +340,7 @@ describe('a copy', () => {
   const filesOfMods = [
     'config/a/b.toml',
     'datapacks/d.zip',
+    'figura/avatars/me.png',
     'global_packs/required_data/p.zip',
     'icon.txt',
     'journeymap/config/a.json',
