@@ -71,6 +71,8 @@ export async function changeDataDir(
     if (!holdsLibrary) await rm(path.join(target, DATA_MARK), { force: true });
   } catch (error) {
     log.error('Failed to validate data directory change:', error);
+    // On a drive's root, Windows always refuses `mkdir`, also if the player may write there.
+    if (path.dirname(target) === target) return { success: false, error: 'not-empty' };
     const isForbidden = FORBIDDEN.has(errorCode(error) ?? '');
     return { success: false, error: isForbidden ? 'not-writable' : 'write-failed' };
   }

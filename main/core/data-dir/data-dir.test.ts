@@ -17,7 +17,7 @@ import {
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { setTimeout as sleep } from 'node:timers/promises';
-import { afterEach, beforeEach, describe, expect, onTestFinished, test } from 'vitest';
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest';
 import type { DataDirMigrationStatus } from '../../../bridge/records/storage.ts';
 import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -548,6 +548,17 @@ describe('a change of the folder', () => {
     writeBootConfig(bootFile, { dataDir: old });
     expect(await change(choose())).toEqual({ success: false, error });
     expect([restarts, readBootConfig(bootFile)]).toEqual([0, { dataDir: old }]);
+  });
+
+  test('to a whole drive, which Windows refuses to make, asks for a folder', async () => {
+    const drive = path.join(home, 'drive');
+    fill(home, { drive: 'in the way' });
+    const { dirname } = path;
+    const parents = vi
+      .spyOn(path, 'dirname')
+      .mockImplementation((place) => (place === drive ? drive : dirname(place)));
+    onTestFinished(() => parents.mockRestore());
+    expect(await change(drive)).toEqual({ success: false, error: 'not-empty' });
   });
 
   test.each([
