@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs';
 import { mkdir, open, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import { promisify } from 'node:util';
@@ -25,7 +26,9 @@ export async function writeZip(
   entries: readonly ZipWriteEntry[],
   destination: string,
 ): Promise<void> {
-  await mkdir(path.dirname(destination), { recursive: true });
+  const folder = path.dirname(destination);
+  // Windows refuses `mkdir` on a drive's root, such as that of a USB stick.
+  if (!existsSync(folder)) await mkdir(folder, { recursive: true });
   await replaceFile(destination, async (temporary) => {
     await using file = await open(temporary, 'w');
     const writer = new ZipWriter(file);

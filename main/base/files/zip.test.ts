@@ -1,9 +1,10 @@
 import { randomBytes } from 'node:crypto';
-import { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import fsPromises, { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
+import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, test } from 'vitest';
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
 import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { listFilesRecursive } from './walk.ts';
@@ -63,6 +64,18 @@ test('files and bytes come back from an archive', async () => {
   ]);
   expect(await readFile(path.join(folder, 'out/sub/disk.txt'), 'utf8')).toBe('from disk');
   expect((await readFile(path.join(folder, 'out/größe.bin'))).equals(large)).toBe(true);
+});
+
+test('an archive can be written to a drive’s root, which Windows refuses to make anew', async () => {
+  const refusal = Object.assign(new Error('EPERM'), { code: 'EPERM' });
+  const making = vi.spyOn(fsPromises, 'mkdir').mockRejectedValue(refusal);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    making.mockRestore();
+    syncBuiltinESMExports();
+  });
+  await write({ 'a.txt': 'here' });
+  expect((await readZipEntry(file, 'a.txt'))?.toString()).toBe('here');
 });
 
 test.skipIf(process.platform === 'win32')(
