@@ -22,6 +22,7 @@ import type { PageReport } from './browser/page-watcher.ts';
 import { Page } from './browser/page.ts';
 import { DesktopDialogs } from './dialogs.ts';
 import { forgetFailure } from './failure-message.ts';
+import type { FileDialogRequest } from './file-dialogs.ts';
 import { PageServer } from './page-server.ts';
 import type { PlatformWindow } from './platform.ts';
 import { DesktopScreens } from './screens.ts';
@@ -500,6 +501,20 @@ test('without a file dialog, a file is saved under the proposed name and replace
   writeFileSync(path.join(folder, 'log.txt'), '');
   expect(await save()).toBe(path.join(folder, 'log (2).txt'));
   expect(await dialogs.open({ title: 'Open', select: 'files' })).toEqual([]);
+});
+
+test.each([
+  ['castle.png', [{ name: '*.png', extensions: ['png'] }]],
+  ['castle', []],
+])('the dialog that saves "%s" names the types %j', async (defaultPath, filters) => {
+  const asked: FileDialogRequest[] = [];
+  const showFileDialog = async () => async (request: FileDialogRequest) => {
+    asked.push(request);
+    return [];
+  };
+  const dialogs = new DesktopDialogs({ isHeadless: false, showFileDialog, host, server });
+  await dialogs.save({ title: 'Save File', defaultPath });
+  expect(asked).toMatchObject([{ name: defaultPath, filters }]);
 });
 
 test('a double click opens one dialog for files', async () => {

@@ -9,7 +9,12 @@ import { findFreeName } from '../base/files/free-name.ts';
 import { createLogger } from '../base/log.ts';
 import type { BrowserHost } from './browser/host.ts';
 import { Page } from './browser/page.ts';
-import { splitDefaultPath, type FileDialogRequest, type ShowFileDialog } from './file-dialogs.ts';
+import {
+  splitDefaultPath,
+  typeOfName,
+  type FileDialogRequest,
+  type ShowFileDialog,
+} from './file-dialogs.ts';
 import { MESSAGE_SCRIPT, messagePage } from './message-page.ts';
 import type { PageServer } from './page-server.ts';
 import type { Dialogs, PlatformWindow } from './platform.ts';
@@ -59,12 +64,13 @@ export class DesktopDialogs implements Dialogs {
   /** Where no dialog can be shown, the file goes to the proposed place, and the user is told. */
   async save(options: Parameters<Dialogs['save']>[0]): Promise<string | undefined> {
     const { title, defaultPath } = options;
+    const proposed = splitDefaultPath(defaultPath);
     const request: FileDialogRequest = {
       kind: 'save',
       title,
-      filters: options.filters ?? [],
+      filters: options.filters ?? typeOfName(proposed.name),
       multiple: false,
-      ...splitDefaultPath(defaultPath),
+      ...proposed,
     };
     const [chosen] = await this.#askForFiles(request, () => {
       const place = proposedPlace(request);

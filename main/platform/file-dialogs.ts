@@ -33,6 +33,15 @@ function isFolder(target: string): boolean {
   );
 }
 
+/**
+ * Returns the type of file that a name's ending stands for. Windows completes a name that the user
+ * types without an ending only if the dialog names a type.
+ */
+export function typeOfName(name = ''): FileFilter[] {
+  const extension = path.extname(name).slice(1);
+  return extension ? [{ name: `*.${extension}`, extensions: [extension] }] : [];
+}
+
 export function patternsOf({ extensions }: FileFilter): string[] {
   return extensions.map((extension) => `*.${extension}`.replace('*.*', '*'));
 }
