@@ -116,8 +116,7 @@ async function describe(instanceDir: string): Promise<ImportItem> {
 }
 
 function findInstancesDir(root: string): Promise<string> {
-  const places = [path.join(root, 'Instances'), path.join(root, 'minecraft', 'Instances'), root];
-  return firstWithInstances(places, DESCRIPTION);
+  return firstWithInstances(root, ['Instances', 'minecraft/Instances'], DESCRIPTION);
 }
 
 async function readDescription(instanceDir: string): Promise<CurseforgeInstance | undefined> {

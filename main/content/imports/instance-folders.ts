@@ -13,13 +13,18 @@ export async function listInstanceFolders(
   return names.filter((name) => existsSync(path.join(instancesDir, name, description)));
 }
 
-/** The first of these places in which instances lie; if there are none, simply the first. */
+/**
+ * Returns the first folder in which instances lie: one of these places in `root`, `root` itself or, if
+ * the player has chosen a single instance, the folder around it. If none has any, returns the first place.
+ */
 export async function firstWithInstances(
+  root: string,
   places: readonly string[],
   description: string,
 ): Promise<string> {
-  for (const place of places) {
-    if ((await listInstanceFolders(place, description)).length > 0) return place;
+  const folders = [...places, '.', '..'].map((place) => path.resolve(root, place));
+  for (const folder of folders) {
+    if ((await listInstanceFolders(folder, description)).length > 0) return folder;
   }
-  return places[0]!;
+  return folders[0]!;
 }

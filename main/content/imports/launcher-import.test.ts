@@ -529,6 +529,19 @@ it('tells how much each profile would import from a folder that they share', asy
   expect(await hashesOf(root)).toHaveProperty('worlds/a');
 });
 
+it.each<[ImportSourceId, string, () => Promise<void>]>([
+  ['curseforge', 'Instances/Rails', () => writeCurseforgeApp(root)],
+  ['prism', 'games/Lanterns', () => writePrismLauncher(root)],
+])(
+  'finds the instances of "%s" when the folder of one is chosen',
+  async (source, folder, write) => {
+    await write();
+    const { list: listItems } = installations.api.instances.launcherImport;
+    const { items } = await listItems(source, path.join(root, folder));
+    expect(items.map(({ id }) => id)).toEqual((await list(source)).items.map(({ id }) => id));
+  },
+);
+
 it('moves the files of one profile, after the others have copied theirs', async () => {
   await writeOfficialLauncher(root, installations.services);
   const { run: runImport } = installations.api.instances.launcherImport;

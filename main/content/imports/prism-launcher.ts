@@ -86,9 +86,8 @@ async function findInstancesDir(root: string): Promise<string> {
   const chosen =
     (await readInstanceDir(root, 'prismlauncher.cfg')) ??
     (await readInstanceDir(root, 'multimc.cfg'));
-  const folders = [path.join(root, 'instances'), root];
-  if (chosen) folders.unshift(path.resolve(root, chosen));
-  return firstWithInstances(folders, MMC_SETTINGS_FILE);
+  const places = [chosen ?? [], 'instances'].flat();
+  return firstWithInstances(root, places, MMC_SETTINGS_FILE);
 }
 
 async function readInstanceDir(root: string, settingsFile: string): Promise<string | undefined> {
