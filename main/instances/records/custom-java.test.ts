@@ -47,6 +47,8 @@ test.each([
   ['11.0.2', { game: 8, mods: 17 }, true],
   ['1.7.0_80', { game: 8 }, true],
   ['', { game: 17 }, true],
+  ['1.8.0_51"\nOS_ARCH="i586', { game: 8 }, false],
+  ['1.8.0_51"\nOS_ARCH="x86_64', { game: 8 }, true],
 ])('a custom Java "%s" for a game with the needs %j is taken: %s', (version, needs, isTaken) => {
   writeFileSync(path.join(home, 'jdk/release'), `IMPLEMENTOR="A"\nJAVA_VERSION="${version}"\n`);
   const javaPath = path.join(home, 'link', JAVA);

@@ -24,8 +24,8 @@ export function customJavaPath({ javaPath }: Pick<InstanceRecord, 'javaPath'>): 
 }
 
 /**
- * Returns the Java that the player chose, or undefined if it is too old for the game. A Java of
- * unknown version is accepted, and so is any Java if the game needs only Java 8.
+ * Returns the Java that the player chose, or undefined if it can't run the game. A Java that says
+ * nothing of itself is accepted.
  */
 export function customJavaFor(
   instance: Pick<InstanceRecord, 'javaPath'>,
@@ -35,21 +35,29 @@ export function customJavaFor(
   }: Pick<ResolvedVersion, 'javaVersion' | 'gameJavaVersion'>,
 ): string | undefined {
   const executable = customJavaPath(instance);
-  const needed = gameJavaVersion.majorVersion;
-  const major = executable && needed > 8 ? majorVersionOf(executable) : null;
-  if (major === null || major >= needed) return executable;
-  log.info(`Passing over ${executable}: it is Java ${major}, and the game needs Java ${needed}`);
+  const problem = executable && problemOf(readRelease(executable), gameJavaVersion.majorVersion);
+  if (!problem) return executable;
+  log.info(`Passing over ${executable}: ${problem}`);
   return undefined;
 }
 
-function majorVersionOf(executable: string): number | null {
+function readRelease(executable: string): string {
   try {
     const home = path.dirname(path.dirname(realpathSync(executable)));
-    const release = readFileSync(path.join(home, 'release'), 'utf8');
-    const [, version = ''] = /^JAVA_VERSION="?([^"\s]+)/m.exec(release) ?? [];
-    return javaMajorFromVersionName(version);
+    return readFileSync(path.join(home, 'release'), 'utf8');
   } catch {
     // Not every Java has a `release` file.
-    return null;
+    return '';
   }
+}
+
+/** Tells why a Java with this `release` file can't run a game that needs the version `needed`. */
+function problemOf(release: string, needed: number): string | undefined {
+  // The game's memory is mostly larger than what a program of 32 bits can have.
+  if (/^OS_ARCH="?(?:i\d86|x86)"?\s*$/m.test(release)) return 'it is made for 32 bits';
+  const [, version = ''] = /^JAVA_VERSION="?([^"\s]+)/m.exec(release) ?? [];
+  const major = javaMajorFromVersionName(version);
+  // A game that needs only Java 8 takes any version.
+  if (needed <= 8 || major === null || major >= needed) return undefined;
+  return `it is Java ${major}, and the game needs Java ${needed}`;
 }
