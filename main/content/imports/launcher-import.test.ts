@@ -538,7 +538,7 @@ it.each<[ImportSourceId, string, () => Promise<void>]>([
     await write();
     const { list: listItems } = installations.api.instances.launcherImport;
     const { items } = await listItems(source, path.join(root, folder));
-    expect(items.map(({ id }) => id)).toEqual((await list(source)).items.map(({ id }) => id));
+    expect(items).toEqual((await list(source)).items);
   },
 );
 

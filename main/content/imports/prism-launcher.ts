@@ -106,6 +106,7 @@ async function findIcon(
   instanceDir: string,
   { iconKey }: MmcInstanceSettings,
 ): Promise<string | undefined> {
-  const icon = await findInstanceIcon(path.join(root, 'icons'), iconKey);
+  const icons = findDataFolder('icons', root, path.dirname(instanceDir));
+  const icon = icons && (await findInstanceIcon(icons, iconKey));
   return icon ?? findInstanceIcon(instanceDir, iconKey);
 }
