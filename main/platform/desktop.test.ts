@@ -231,6 +231,7 @@ test('where the system hides windows, their pages go on, also after a click on t
     },
   };
   const titles: string[] = [];
+  const opened = vi.spyOn(host, 'open');
   const windows = createWindows(inbox, { taskbar });
   windows.onPostSync((_window, text) => {
     titles.push(text);
@@ -254,11 +255,24 @@ test('where the system hides windows, their pages go on, also after a click on t
   window.show();
   expect(await inbox.next()).toBe('shown 2 true');
 
+  // The browser reports this of a page that got no more memory.
+  const endPage = () =>
+    opened.mock.lastCall![0].onEvent('Inspector.detached', { reason: 'Render process gone.' });
+  endPage();
+  expect(window.isAwake).toBe(true);
+  window.hide();
+  expect(await inbox.next()).toBe('hidden 2');
+  endPage();
+  expect(window.isAwake).toBe(false);
+  window.show();
+  expect(await inbox.next()).toBe('1 hello ');
+
   // While the system shuts down, no other browser takes the place of one that has ended.
   host.mayStart = false;
   host.kill();
   expect(await inbox.next()).toBe('all closed');
   host.mayStart = true;
+  opened.mockRestore();
 }, 60_000);
 
 test('a window that can’t be opened, and was hidden meanwhile, doesn’t end the program', async () => {
@@ -303,7 +317,13 @@ test.runIf(platformInfo.isLinux)(
   'another browser draws the windows if one is broken',
   async () => {
     const broken = path.join(folder, 'chromium');
-    writeFileSync(broken, '#!/bin/sh\necho "no such library" >&2\nexit 127\n', { mode: 0o755 });
+    const errors = [
+      'dbus/bus.cc:405] Failed to connect to the bus: No such file or directory',
+      'ui/ozone/platform/x11/ozone_platform_x11.cc:257] Missing X server',
+      'content/zygote/zygote_linux.cc:662] write: Broken pipe (32)',
+    ];
+    const lines = errors.map((error) => `echo "[7:7:1231/220439.7:ERROR:${error}" >&2\n`);
+    writeFileSync(broken, `#!/bin/sh\n${lines.join('')}exit 1\n`, { mode: 0o755 });
     vi.stubEnv('PATH', `${folder}:${process.env.PATH}`);
     const other = createHost('other');
     expect(other.file).toBe(broken);

@@ -214,6 +214,7 @@ export class DesktopWindow implements PlatformWindow {
         onPostSync: (text) => onPostSync(this, text),
         onAddress: (address) => (this.#address = address),
         onCloseRequested: () => this.close(),
+        onProcessEnd: () => page && page === this.#page && this.#closeIfHidden(),
         onGone: (how) => page && page === this.#page && this.#losePage(how),
       });
     } catch (error) {
@@ -325,6 +326,13 @@ export class DesktopWindow implements PlatformWindow {
     // The page is forgotten first, so that its end isn't taken for the user closing the window.
     this.#forgetPage();
     page?.close();
+  }
+
+  /** On Windows, a page that gets no more memory ends. If it is hidden, `show` opens a new one. */
+  #closeIfHidden(): void {
+    if (this.#isVisible) return;
+    log.warn('A hidden page has ended');
+    this.#closePage();
   }
 
   #forgetPage(): void {

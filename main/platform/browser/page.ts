@@ -44,6 +44,8 @@ export interface PageEvents {
   onAddress(address: string): void;
   /** The user wants to close the window. It stays open until the program closes it. */
   onCloseRequested?(): void;
+  /** The page's process has ended without a crash. The window may show the browser's error. */
+  onProcessEnd?(): void;
   onGone(how: 'closed' | 'crashed'): void;
 }
 
@@ -228,6 +230,9 @@ export class Page {
       case 'Inspector.targetCrashed':
         log.error('A page has crashed and is loaded again');
         this.#session.tell('Page.reload');
+        break;
+      case 'Inspector.detached':
+        if (params.reason === 'Render process gone.') this.#events.onProcessEnd?.();
         break;
     }
   }
