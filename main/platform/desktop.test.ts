@@ -335,7 +335,9 @@ test.runIf(platformInfo.isLinux)(
 
     vi.stubEnv('PATH', folder);
     const failure = `${broken} could not be started`;
-    await expect(openPage(createHost('none'), inbox)).rejects.toThrow(failure);
+    await expect(openPage(createHost('none'), inbox)).rejects.toThrow(
+      /started: .*Missing X server$/,
+    );
     // The folder for its profile can't be made.
     await expect(openPage(createHost('chromium/profile'), inbox)).rejects.toThrow(failure);
     // The system refuses to start a program that somebody is writing.

@@ -290,7 +290,10 @@ export class BrowserHost {
 
   #replaceBroken(output: string): void {
     const broken = this.file;
-    const reason = output.split('\n').at(-1) || 'it ended at once';
+    const lines = output.split('\n');
+    // The first error mostly causes the others. But the browser can do without a message bus.
+    const error = lines.find((line) => /:(?:ERROR|FATAL):/.test(line) && !/bus\b/i.test(line));
+    const reason = error ?? (lines.at(-1) || 'it ended at once');
     const message = `The browser ${broken} could not be started: ${reason}`;
     log.warn(message);
     const alsoLater = FAILS_AGAIN && !this.#isUnseenRun;
