@@ -6,6 +6,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  symlinkSync,
   writeFileSync,
 } from 'node:fs';
 import path from 'node:path';
@@ -170,7 +171,15 @@ describe('Forge and NeoForge', () => {
     expect(existsSync(inVersions('1.20.1-forge-47.2.0', '1.20.1-forge-47.2.0.jar'))).toBe(true);
   });
 
-  it('brings back what processors have made, without a repair', async () => {
+  it.each([
+    ['', false],
+    [', also behind a link', true],
+  ])('brings back what processors have made, without a repair%s', async (_, isLinked) => {
+    if (isLinked) {
+      const elsewhere = `${LIBRARIES_DIR}-elsewhere`;
+      mkdirSync(elsewhere);
+      symlinkSync(elsewhere, LIBRARIES_DIR, 'junction');
+    }
     const id = await install('forge', '1.20.1');
     const before = await librariesNow();
     rmSync(forgeClient);

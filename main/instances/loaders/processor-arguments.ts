@@ -43,7 +43,8 @@ export function substituteProcessorArg(
 }
 
 export function libraryFile(coordinate: string, librariesDir: string): string {
-  return realPath(safeJoinInside(librariesDir, mavenPath(coordinate)));
+  // The folder first: a file that processors have yet to make has no real path.
+  return realPath(safeJoinInside(realPath(librariesDir), mavenPath(coordinate)));
 }
 
 /** Returns an argument's path within the libraries folder, with "/" on all systems. */
