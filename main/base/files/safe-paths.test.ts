@@ -5,6 +5,7 @@ import { isSafeName, isVersionName, sanitizeFileName } from './names.ts';
 import {
   assertSafeArchivePath,
   isInsidePath,
+  isSamePath,
   safeJoinInside,
   toForwardSlashes,
 } from './safe-paths.ts';
@@ -67,6 +68,17 @@ test('"/database" is not inside "/data"', () => {
   expect(isInsidePath(folder, folder)).toBe(true);
   expect(isInsidePath(path.resolve('/database'), folder)).toBe(false);
   expect(isInsidePath(folder, path.parse(folder).root)).toBe(true);
+});
+
+test.each([
+  ['Linux', false, { isLinux: true }],
+  ['Windows', false, { isWindows: true }],
+  ['macOS', true, { isMacOS: true }],
+])('on %s, "é" is the same as one character and as two: %s', (_, isSame, system) => {
+  const before = { ...platformInfo };
+  Object.assign(platformInfo, { isLinux: false, isWindows: false, isMacOS: false }, system);
+  expect(isSamePath('mods/\u00e9.jar', 'mods/e\u0301.jar')).toBe(isSame);
+  Object.assign(platformInfo, before);
 });
 
 test.each([

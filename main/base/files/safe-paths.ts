@@ -61,7 +61,11 @@ export function isInsidePath(target: string, folder: string): boolean {
   return isSamePath(target, folder) || pathKey(target).startsWith(pathKey(prefix));
 }
 
-/** Returns a key to compare paths by. It ignores letter case where the system does. */
+/**
+ * Returns a key to compare paths by. It ignores letter case where the system does. On macOS, it also
+ * ignores whether "é" is one character or two: some drives change the one into the other.
+ */
 export function pathKey(target: string): string {
-  return platformInfo.isLinux ? target : target.toLowerCase();
+  if (platformInfo.isLinux) return target;
+  return (platformInfo.isMacOS ? target.normalize() : target).toLowerCase();
 }

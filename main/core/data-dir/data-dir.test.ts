@@ -163,6 +163,17 @@ describe.each(targets)('a move %s', (_name, chooseTarget) => {
   });
 });
 
+test('on a Mac, a link into the data may write "é" otherwise than the drive does', async () => {
+  const { isLinux, isMacOS } = platformInfo;
+  Object.assign(platformInfo, { isLinux: false, isMacOS: true });
+  const [source, target] = [path.join(home, 'Jose\u0301'), path.join(home, 'new')];
+  mkdirSync(target);
+  symlinkSync(path.join(home, 'Jos\u00e9/instances/a'), path.join(target, 'link'));
+  await mendLinks(target, { source, target, isMoved: () => true });
+  expect(readlinkSync(path.join(target, 'link'))).toBe(path.join(target, 'instances/a'));
+  Object.assign(platformInfo, { isLinux, isMacOS });
+});
+
 test.runIf(hasOtherVolume)('copies anew what a power cut has left half copied', async () => {
   const target = path.join(otherVolume, 'new');
   fill(target, { '.arriving/instances.json': 'li' });

@@ -30,9 +30,10 @@ export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
   const newPlaceOf = (place: string): string => {
     const root = [source, move.source].find((root) => isInsidePath(place, root));
     if (root === undefined) return place;
-    const inner = place.slice(root.length);
-    const [top] = inner.split(path.sep).filter(Boolean);
-    return top === undefined || move.isMoved(top) ? path.join(target, inner) : place;
+    // The lengths of both paths say nothing: on macOS, "é" may be one character or two.
+    const inner = partsOf(place).slice(partsOf(root).length);
+    const [top] = inner;
+    return top === undefined || move.isMoved(top) ? path.join(target, ...inner) : place;
   };
 
   const mend = async (link: string): Promise<void> => {
@@ -53,6 +54,10 @@ export async function mendLinks(folder: string, move: LinkMove): Promise<void> {
       log.warn(`The link ${link} may lead nowhere now:`, errorMessage(error));
     });
   }
+}
+
+function partsOf(place: string): string[] {
+  return place.split(path.sep).filter(Boolean);
 }
 
 async function* linksIn(
