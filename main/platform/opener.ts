@@ -22,10 +22,11 @@ export async function letNextComeToFront(): Promise<void> {
 
 /** Opens a web address in the player's browser. */
 export async function openAddress(address: string): Promise<void> {
-  if (!platformInfo.isWindows) return openWithSystem(address);
-  // `rundll32.exe` takes the address as it is; the shell's "start" would interpret it.
+  // A Mac takes an address with a blank for the name of a file.
   const { href } = new URL(address);
+  if (!platformInfo.isWindows) return openWithSystem(href);
   await letNextComeToFront();
+  // `rundll32.exe` takes the address as it is; the shell's "start" would interpret it.
   return run(windowsProgram('rundll32.exe'), ['url.dll,FileProtocolHandler', href]);
 }
 
