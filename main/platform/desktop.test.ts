@@ -318,6 +318,7 @@ test.runIf(platformInfo.isLinux)(
   async () => {
     const broken = path.join(folder, 'chromium');
     const errors = [
+      'ui/drm_render_node_path_finder.cc:40] drmGetDevices2() has not found any devices',
       'dbus/bus.cc:405] Failed to connect to the bus: No such file or directory',
       'ui/ozone/platform/x11/ozone_platform_x11.cc:257] Missing X server',
       'content/zygote/zygote_linux.cc:662] write: Broken pipe (32)',

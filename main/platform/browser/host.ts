@@ -290,9 +290,10 @@ export class BrowserHost {
 
   #replaceBroken(output: string): void {
     const broken = this.file;
-    const lines = output.split('\n');
-    // The first error mostly causes the others. But the browser can do without a message bus.
-    const error = lines.find((line) => /:(?:ERROR|FATAL):/.test(line) && !/bus\b/i.test(line));
+    // The browser can do without a message bus and without a graphics card.
+    const lines = output.split('\n').filter((line) => !/:ERROR:.*(?:bus\b|drm)/i.test(line));
+    // The first of the other errors mostly causes the rest.
+    const error = lines.find((line) => /:(?:ERROR|FATAL):/.test(line));
     const reason = error ?? (lines.at(-1) || 'it ended at once');
     const message = `The browser ${broken} could not be started: ${reason}`;
     log.warn(message);
