@@ -41,7 +41,7 @@ beforeAll(async () => {
   // Windows' starter refuses to start the program in the folder for temporary files.
   const parent = process.platform === 'win32' ? homedir() : tmpdir();
   folder = mkdtempSync(path.join(parent, 'tarnwick-update-'));
-  installed = path.join(folder, 'tarnwick');
+  installed = path.join(folder, 'tarnwick-launcher');
   makeProgramFolder(installed, OLD);
   makeProgramFolder(path.join(folder, 'next'), NEW);
   const release = path.join(folder, 'release');

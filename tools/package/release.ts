@@ -6,7 +6,12 @@ import { hashFile } from '../../main/base/files/hash.ts';
 import { listFilesRecursive } from '../../main/base/files/walk.ts';
 import { writeZip } from '../../main/base/files/zip-write.ts';
 import type { ReleaseManifest } from '../../main/core/updater/release-manifest.ts';
-import { releaseFileName, signRelease, type Release } from '../../main/core/updater/release.ts';
+import {
+  RELEASE_FOLDER,
+  releaseFileName,
+  signRelease,
+  type Release,
+} from '../../main/core/updater/release.ts';
 
 /** Fails unless the version is three plain numbers: copies of "4.1" would never update themselves. */
 export function assertReleaseVersion(version: string): void {
@@ -35,7 +40,7 @@ export async function writeRelease(
     files.map((file) => ({
       kind: 'file',
       src: path.join(programFolder, file),
-      dest: `tarnwick/${file}`,
+      dest: `${RELEASE_FOLDER}/${file}`,
     })),
     path.join(target, archive),
   );

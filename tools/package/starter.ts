@@ -7,8 +7,8 @@ import { compileCSharp } from '../csharp/compile.ts';
 
 const NEEDED_ON_MACOS =
   'Tarnwick needs macOS 13.5 or newer, and the archive for this kind of Mac: darwin-arm64 for Apple ' +
-  'processors, darwin-x64 for Intel processors. If both are right, move the tarnwick folder out of ' +
-  'Downloads into your home folder, and start it there.';
+  'processors, darwin-x64 for Intel processors. If both are right, move the tarnwick-launcher folder ' +
+  'out of Downloads into your home folder, and start it there.';
 
 const CAN_RUN = `"$folder/versions/$(cat "$folder/current")/runtime/node" --version >/dev/null 2>&1`;
 

@@ -36,7 +36,11 @@ async function writeArchive(): Promise<string> {
   writeFileSync(file, 'content');
   const names = ['dist/main/entry.js', `runtime/node${process.platform === 'win32' ? '.exe' : ''}`];
   await writeZip(
-    names.map((name) => ({ kind: 'file', src: file, dest: `tarnwick/versions/2.0.0/${name}` })),
+    names.map((name) => ({
+      kind: 'file',
+      src: file,
+      dest: `tarnwick-launcher/versions/2.0.0/${name}`,
+    })),
     archive,
   );
   return archive;
@@ -97,7 +101,8 @@ test('two users who update at the same time get one whole version', async () => 
 
 test('an update leaves the version that another user still runs', async () => {
   for (const version of ['1.0.0', '1.1.0', '2.0.0']) {
-    mkdirSync(path.join(versions, version), { recursive: true });
+    mkdirSync(path.join(versions, version, 'dist/main'), { recursive: true });
+    writeFileSync(path.join(versions, version, 'dist/main/entry.js'), '');
   }
   writeFileSync(path.join(folder, 'current'), '2.0.0\n');
   const ended = spawnSync(process.execPath, ['--version']).pid;
@@ -107,6 +112,15 @@ test('an update leaves the version that another user still runs', async () => {
   expect(readdirSync(versions).sort()).toEqual(['1.1.0', '2.0.0']);
   run('2.0.0').installation.noteRun();
   expect(readdirSync(folder).sort()).toEqual(['current', `run-${process.pid}`, 'versions']);
+});
+
+test('the game’s versions stay where a player has unpacked the program among them', async () => {
+  mkdirSync(path.join(versions, '1.20.1/saves'), { recursive: true });
+  writeFileSync(path.join(folder, 'current'), '2.0.0\n');
+  const { updater } = run('2.0.0');
+  await updater.removeOldVersions();
+  await updater.clear();
+  expect(readdirSync(versions)).toEqual(['1.20.1']);
 });
 
 test('a run is noted also where the notes of others can’t be removed', () => {

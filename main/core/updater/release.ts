@@ -2,6 +2,12 @@ import { createPublicKey, sign, verify, type KeyObject } from 'node:crypto';
 import { valid } from 'semver';
 import { isJsonObject } from '../../base/files/json-backup.ts';
 
+/**
+ * The folder in each archive. Installed copies look for their update in it, so it must keep its name.
+ * It isn't "tarnwick", since the folder with the player's worlds may be called that.
+ */
+export const RELEASE_FOLDER = 'tarnwick-launcher';
+
 export interface ReleaseFile {
   /** Relative to the feed. */
   url: string;

@@ -13,9 +13,12 @@ import {
 import { extractZip } from '../../base/files/zip-extract.ts';
 import { createLogger } from '../../base/log.ts';
 import { platformInfo } from '../../base/platform-info.ts';
+import { RELEASE_FOLDER } from './release.ts';
 
 const log = createLogger('Updater/Cache');
 
+/** This file tells a version of the program from other folders. */
+const ENTRY = 'dist/main/entry.js';
 const RUNTIME = platformInfo.isWindows ? 'runtime/node.exe' : 'runtime/node';
 
 /**
@@ -27,7 +30,7 @@ export async function unpackVersion(
   version: string,
   versionsDir: string,
 ): Promise<void> {
-  const inside = `tarnwick/versions/${version}/`;
+  const inside = `${RELEASE_FOLDER}/versions/${version}/`;
   try {
     // Makes room on the disk: a power cut may have left an unfinished version there.
     await clearHiddenLeftovers(versionsDir);
@@ -38,7 +41,7 @@ export async function unpackVersion(
         await extractZip(archive, place, (name) =>
           name.startsWith(inside) && name !== inside ? name.slice(inside.length) : undefined,
         );
-        if (!existsSync(path.join(place, 'dist/main/entry.js'))) {
+        if (!existsSync(path.join(place, ENTRY))) {
           throw new Error(`Integrity: the archive doesn't hold version ${version}`);
         }
         await chmod(path.join(place, RUNTIME), 0o755);
@@ -54,6 +57,7 @@ export async function unpackVersion(
 /**
  * Removes each unwanted version as a whole or not at all: one that stays may be started again.
  * What can't be removed yet is left to a later call: on Windows an old version may still be ending.
+ * Folders of others stay: the player may have unpacked the program among the game's versions.
  */
 export async function removeVersions(
   versionsDir: string,
@@ -61,7 +65,9 @@ export async function removeVersions(
 ): Promise<void> {
   // An earlier call may have left folders that it could not delete.
   await clearHiddenLeftovers(versionsDir);
-  const versions = (await readdir(versionsDir)).filter((name) => !isHidden(name));
+  const versions = (await readdir(versionsDir)).filter(
+    (name) => !isHidden(name) && existsSync(path.join(versionsDir, name, ENTRY)),
+  );
   for (const version of versions.filter(isUnwanted)) {
     try {
       await removeIfPossible(await hideForDeletion(path.join(versionsDir, version)));
