@@ -2,6 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import { connect, createServer as createTcpServer, type AddressInfo, type Socket } from 'node:net';
 import { setTimeout as sleep } from 'node:timers/promises';
+import { brotliCompressSync } from 'node:zlib';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
 import { StandIn } from '../../../tests/services/server.ts';
 import { until } from '../../../tests/until.ts';
@@ -34,6 +35,13 @@ test('a redirect to another host gets no token, cookie or key', async () => {
   expect(sent(service)).toEqual(['Bearer a', 'b', 'c', 'd']);
   expect(await (await plainFetch(`${service.url}/away`, { headers })).json()).toBeTruthy();
   expect(sent(other)).toEqual([undefined, undefined, undefined, 'd']);
+});
+
+test('Brotli is neither asked for nor unpacked', async () => {
+  const body = brotliCompressSync('{}');
+  service.on('GET', '/packed', () => ({ headers: { 'content-encoding': 'br' }, body }));
+  expect(await (await plainFetch(`${service.url}/packed`)).bytes()).toEqual(body);
+  expect(service.requests.at(-1)!.headers['accept-encoding']).toBe('gzip');
 });
 
 /** A proxy that leads to the first service, whatever it is asked for. */

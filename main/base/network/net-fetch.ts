@@ -1,5 +1,5 @@
 import { pipeline, type Readable } from 'node:stream';
-import { createBrotliDecompress, createGunzip } from 'node:zlib';
+import { createGunzip } from 'node:zlib';
 import type { Dispatcher } from 'undici';
 import { tooLong } from './fetch-error.ts';
 import { request } from './http-client.ts';
@@ -134,7 +134,8 @@ function requestHeaders(
   { headers = {}, cache }: RequestOptions,
   bodyType: string | null | undefined,
 ): Record<string, string> {
-  const all: Record<string, string> = { 'accept-encoding': 'gzip, br' };
+  // Not Brotli: on Macs with Intel's processors, Node.js may be an old one that it makes unsafe.
+  const all: Record<string, string> = { 'accept-encoding': 'gzip' };
   if (bodyType) all['content-type'] = bodyType;
   if (cache === 'no-store') all['cache-control'] = all.pragma = 'no-cache';
   if (cache === 'no-cache') all['cache-control'] = 'max-age=0';
@@ -227,8 +228,6 @@ function decoderFor(encoding: string | string[] | undefined) {
     case 'gzip':
     case 'x-gzip':
       return createGunzip(UNPACKING);
-    case 'br':
-      return createBrotliDecompress(UNPACKING);
     default:
       return undefined;
   }
