@@ -11,7 +11,6 @@ export interface DefaultSkin {
 
 const FOLDER = '../../../resources/default-skins/';
 
-/** Drawn by `tools/pictures/default-skins.ts`. */
 const DEFAULT_SKIN_ASSETS = import.meta.glob<string>('../../../resources/default-skins/*/*.png', {
   eager: true,
   import: 'default',

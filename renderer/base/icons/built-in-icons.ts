@@ -1,6 +1,7 @@
 /**
- * The pictures that come with the program, in the order of the cells of their sprite. They are
- * drawn by `tools/pictures/instance-icons.ts`.
+ * The pictures that come with the program, in the order of the cells of their sprite. A new one
+ * comes last here, is a file in `resources/instance-icons/`, and also stands in the next free cell
+ * of the sprite, `resources/instance-icons.png`.
  */
 export const BUILTIN_INSTANCE_ICONS = [
   'Bedrock',
