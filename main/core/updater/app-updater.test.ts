@@ -101,8 +101,7 @@ test('two users who update at the same time get one whole version', async () => 
 
 test('an update leaves the version that another user still runs', async () => {
   for (const version of ['1.0.0', '1.1.0', '2.0.0']) {
-    mkdirSync(path.join(versions, version, 'dist/main'), { recursive: true });
-    writeFileSync(path.join(versions, version, 'dist/main/entry.js'), '');
+    mkdirSync(path.join(versions, version, 'dist'), { recursive: true });
   }
   writeFileSync(path.join(folder, 'current'), '2.0.0\n');
   const ended = spawnSync(process.execPath, ['--version']).pid;

@@ -17,8 +17,6 @@ import { RELEASE_FOLDER } from './release.ts';
 
 const log = createLogger('Updater/Cache');
 
-/** This file tells a version of the program from other folders. */
-const ENTRY = 'dist/main/entry.js';
 const RUNTIME = platformInfo.isWindows ? 'runtime/node.exe' : 'runtime/node';
 
 /**
@@ -41,7 +39,7 @@ export async function unpackVersion(
         await extractZip(archive, place, (name) =>
           name.startsWith(inside) && name !== inside ? name.slice(inside.length) : undefined,
         );
-        if (!existsSync(path.join(place, ENTRY))) {
+        if (!existsSync(path.join(place, 'dist/main/entry.js'))) {
           throw new Error(`Integrity: the archive doesn't hold version ${version}`);
         }
         await chmod(path.join(place, RUNTIME), 0o755);
@@ -65,8 +63,9 @@ export async function removeVersions(
 ): Promise<void> {
   // An earlier call may have left folders that it could not delete.
   await clearHiddenLeftovers(versionsDir);
+  // Even a damaged version of ours has `dist`. It must go, or it could never be unpacked anew.
   const versions = (await readdir(versionsDir)).filter(
-    (name) => !isHidden(name) && existsSync(path.join(versionsDir, name, ENTRY)),
+    (name) => !isHidden(name) && existsSync(path.join(versionsDir, name, 'dist')),
   );
   for (const version of versions.filter(isUnwanted)) {
     try {
