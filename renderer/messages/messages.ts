@@ -13,9 +13,12 @@ export interface MessageOptions {
   locale?: string;
 }
 
+/** The type checker shows this text for a parameter that isn't listed. */
+type Unlisted = 'missing in parameters.ts';
+
 /** A text of the catalog. `Message` alone is one without parameters, `Message<'name'>` needs a name. */
 export type Message<Parameter extends string = never> = [Parameter] extends [never]
-  ? (params?: Readonly<Record<string, never>>, options?: MessageOptions) => string
+  ? (params?: Readonly<Record<string, Unlisted>>, options?: MessageOptions) => string
   : (params: Readonly<Record<Parameter, string | number>>, options?: MessageOptions) => string;
 
 type ParameterOf<Key> = Key extends keyof typeof PARAMETERS
