@@ -134,7 +134,7 @@ function requestHeaders(
   { headers = {}, cache }: RequestOptions,
   bodyType: string | null | undefined,
 ): Record<string, string> {
-  // Not Brotli: on Macs with Intel's processors, Node.js may be an old one that it makes unsafe.
+  // Not Brotli: Macs with Intel's processors may have an old Node.js that can't unpack it safely.
   const all: Record<string, string> = { 'accept-encoding': 'gzip' };
   if (bodyType) all['content-type'] = bodyType;
   if (cache === 'no-store') all['cache-control'] = all.pragma = 'no-cache';
