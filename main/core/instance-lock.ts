@@ -1,5 +1,5 @@
-import { readdir } from 'node:fs/promises';
 import path from 'node:path';
+import { entriesOf } from '../base/files/folder-entries.ts';
 import { realPlace } from '../base/files/real-place.ts';
 import { pathKey } from '../base/files/safe-paths.ts';
 import { INSTANCES_DIR } from './paths.ts';
@@ -83,7 +83,7 @@ async function inTurn<T>(keys: string[], task: () => T | Promise<T>): Promise<T>
 /** Returns the real folders that hold an instance's worlds: links can make instances share them. */
 async function worldFoldersOf(id: string): Promise<string[]> {
   const saves = path.join(INSTANCES_DIR, id, 'saves');
-  const entries = await readdir(saves, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesOf(saves).catch(() => []);
   const links = entries.filter((entry) => entry.isSymbolicLink());
   const worlds = await Promise.all(links.map(({ name }) => realPlace(path.join(saves, name))));
   return [await realPlace(saves), ...worlds.map((world) => path.dirname(world))].map(pathKey);

@@ -4,12 +4,10 @@ import {
   existsSync,
   lstatSync,
   mkdirSync,
-  readdirSync,
   readlinkSync,
   realpathSync,
   statSync,
   symlinkSync,
-  type Dirent,
   type Stats,
 } from 'node:fs';
 import path from 'node:path';
@@ -17,6 +15,7 @@ import { parentPort, workerData } from 'node:worker_threads';
 import { errorCode, errorMessage } from '../errors.ts';
 import { makeWritable, setDate } from './copied-file.ts';
 import type { CopyMessage, CopyWork } from './copy-trees.ts';
+import { entriesAtOnce, type FolderEntry } from './folder-entries.ts';
 import { findFreeName } from './free-name.ts';
 
 // Runs in a thread of its own: thousands of small files are copied fastest with calls that block, and the
@@ -77,7 +76,7 @@ function copyFolder(source: string, destination: string): void {
   if (passed.includes(real)) return;
   passed.push(real);
   const isNew = !isMeasuring && mkdirSync(destination, { recursive: true }) !== undefined;
-  const entries = readdirSync(source, { withFileTypes: true });
+  const entries = entriesAtOnce(source);
   for (const entry of entries.toSorted((a, b) => Number(makesWorld(a)) - Number(makesWorld(b)))) {
     const { name } = entry;
     const place = destination + path.sep + (isNew ? freeNameIn(destination, name) : name);
@@ -90,7 +89,7 @@ function copyFolder(source: string, destination: string): void {
 }
 
 /** Whether the game recognises a world by this file. It is copied last, when the rest is there. */
-function makesWorld({ name }: Dirent): boolean {
+function makesWorld({ name }: FolderEntry): boolean {
   return name === 'level.dat' || name === 'level.dat_old';
 }
 
@@ -151,7 +150,7 @@ function countOne(): void {
 }
 
 /** Returns undefined for pipes and such, which have no content to copy. */
-function kindOf(entry: Dirent | Stats): Kind {
+function kindOf(entry: FolderEntry | Stats): Kind {
   if (entry.isFile()) return 'file';
   if (entry.isDirectory()) return 'folder';
   return entry.isSymbolicLink() ? 'link' : undefined;

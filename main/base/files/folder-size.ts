@@ -1,8 +1,7 @@
-import type { Dirent } from 'node:fs';
-import { lstat, readdir } from 'node:fs/promises';
-import path from 'node:path';
+import { lstat } from 'node:fs/promises';
 import { errorCode, errorMessage } from '../errors.ts';
 import { createLogger } from '../log.ts';
+import { entriesOf, placeOf, type FolderEntry } from './folder-entries.ts';
 
 const log = createLogger('Files');
 
@@ -19,7 +18,7 @@ export async function folderSize(folder: string, signal?: AbortSignal): Promise<
     const listed = await Promise.all(folders.splice(-QUERIES_AT_ONCE).map(listFolder));
     const files: string[] = [];
     for (const entry of listed.flat()) {
-      const target = path.join(entry.parentPath, entry.name);
+      const target = placeOf(entry);
       if (entry.isDirectory()) folders.push(target);
       else if (entry.isFile()) files.push(target);
     }
@@ -32,9 +31,9 @@ export async function folderSize(folder: string, signal?: AbortSignal): Promise<
   return bytes;
 }
 
-async function listFolder(folder: string): Promise<Dirent[]> {
+async function listFolder(folder: string): Promise<FolderEntry[]> {
   try {
-    return await readdir(folder, { withFileTypes: true });
+    return await entriesOf(folder);
   } catch (error) {
     if (!EXPECTED.has(errorCode(error) ?? '')) {
       log.debug(`readdir failed for ${folder}:`, errorMessage(error));

@@ -1,7 +1,8 @@
 import { statSync } from 'node:fs';
-import { cp, mkdir, readdir } from 'node:fs/promises';
+import { cp, mkdir } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../errors.ts';
+import { entriesOf } from './folder-entries.ts';
 import { renameFile } from './held-files.ts';
 import { renameReplacing } from './move.ts';
 
@@ -12,7 +13,7 @@ import { renameReplacing } from './move.ts';
 export async function mergeFolder(source: string, target: string): Promise<string[]> {
   await mkdir(target, { recursive: true });
   const left: string[] = [];
-  for (const entry of await readdir(source, { withFileTypes: true })) {
+  for (const entry of await entriesOf(source)) {
     const [from, to] = [path.join(source, entry.name), path.join(target, entry.name)];
     // Fails if the disk gives no answer: the player's worlds may be there.
     const present = statSync(to, { throwIfNoEntry: false });

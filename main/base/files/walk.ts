@@ -1,6 +1,7 @@
-import { readdir, stat } from 'node:fs/promises';
+import { stat } from 'node:fs/promises';
 import path from 'node:path';
 import { errorCode } from '../errors.ts';
+import { entriesBelow, entriesOf, placeOf } from './folder-entries.ts';
 
 export interface WalkOptions {
   /** How many levels of folders below the root are searched. */
@@ -22,7 +23,7 @@ export async function walkDirectory(root: string, options: WalkOptions = {}): Pr
   let seen = 0;
   for (let next = folders.pop(); next; next = folders.pop()) {
     const folder = path.join(root, next.relative);
-    const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+    const entries = await entriesOf(folder).catch((error: unknown) => {
       onWarn(`Failed to read ${folder}:`, error);
       return [];
     });
@@ -45,12 +46,13 @@ export async function walkDirectory(root: string, options: WalkOptions = {}): Pr
 
 /** Every regular file below a folder, relative with "/"; none when the folder is missing. */
 export async function listFilesRecursive(folder: string): Promise<string[]> {
+  const files: string[] = [];
   try {
-    const entries = await readdir(folder, { recursive: true, withFileTypes: true });
-    return entries
-      .filter((entry) => entry.isFile())
-      .map((entry) => path.relative(folder, path.join(entry.parentPath, entry.name)))
-      .map((file) => file.replaceAll(path.sep, '/'));
+    for await (const entry of entriesBelow(folder)) {
+      if (!entry.isFile()) continue;
+      files.push(path.relative(folder, placeOf(entry)).replaceAll(path.sep, '/'));
+    }
+    return files;
   } catch (error) {
     if (errorCode(error) === 'ENOENT') return [];
     throw error;

@@ -1,10 +1,10 @@
 import { existsSync } from 'node:fs';
-import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
 import { copyTrees, measureTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
 import { ensureFreeSpace } from '../../base/files/disk-space.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { renameFile } from '../../base/files/held-files.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { createLogger } from '../../base/log.ts';
@@ -158,7 +158,7 @@ async function moveBack(moved: readonly CopiedTree[]): Promise<void> {
 }
 
 async function findKept({ source, target, keep }: GameFolderCopy): Promise<CopiedTree[]> {
-  const entries = await readdir(source, { withFileTypes: true });
+  const entries = await entriesOf(source);
   return entries
     .filter((entry) => keep(entry.name, { isFolder: entry.isDirectory() }))
     .map(({ name }) => ({ source: path.join(source, name), destination: path.join(target, name) }));

@@ -1,7 +1,8 @@
 import { lstatSync } from 'node:fs';
-import { readdir, readFile, stat } from 'node:fs/promises';
+import { readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { MAX_DOCUMENT_BYTES, MAX_TEXT_LENGTH } from '../packs/pack-document.ts';
 import { parseJvmArgs } from './jvm-arguments.ts';
 import { parseIniLike } from './key-value-text.ts';
@@ -76,9 +77,7 @@ export function findMmcGameDir(instanceDir: string): string | undefined {
 /** Counts switched-off mods, too. 0 when there is no game folder. */
 export async function countMods(gameDir: string | undefined): Promise<number> {
   if (!gameDir) return 0;
-  const entries = await readdir(path.join(gameDir, 'mods'), { withFileTypes: true }).catch(
-    () => [],
-  );
+  const entries = await entriesOf(path.join(gameDir, 'mods')).catch(() => []);
   return entries.filter((entry) => !entry.isDirectory() && isModFile(entry.name)).length;
 }
 

@@ -1,4 +1,3 @@
-import type { Dirent } from 'node:fs';
 import { mkdir, readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { GameType } from '../../../bridge/game-types.ts';
@@ -29,16 +28,16 @@ export async function analyzeSharedGameDir(
   await mkdir(DATA_DIR, { recursive: true }).catch(() => {});
   const { freeBytes } = await getDiskSpace(DATA_DIR);
 
-  const isWanted = ({ name }: Dirent): boolean =>
+  const isWanted = (name: string): boolean =>
     items.some(({ gameType }) => isCopiedInstanceEntry(name, gameType));
   const categories: SharedGameDirAnalysis['categories'] = [];
-  for (const entry of (await readEntries(sharedGameDir)).filter(isWanted)) {
+  for (const name of (await readNames(sharedGameDir)).filter(isWanted)) {
     if (signal.aborted) break;
-    const target = path.join(sharedGameDir, entry.name);
+    const target = path.join(sharedGameDir, name);
     // Follows links, since an import copies the files that they lead to.
     const status = await statusOf(target);
     const bytes = status?.isDirectory() ? await folderSize(target, signal) : status?.size;
-    if (bytes) categories.push({ name: entry.name, bytes });
+    if (bytes) categories.push({ name, bytes });
   }
   if (running === ownRun) running = undefined;
 
@@ -54,9 +53,9 @@ export async function analyzeSharedGameDir(
   };
 }
 
-async function readEntries(folder: string): Promise<Dirent[]> {
+async function readNames(folder: string): Promise<string[]> {
   try {
-    return await readdir(folder, { withFileTypes: true });
+    return await readdir(folder);
   } catch (error) {
     log.warn('Could not read shared game dir', error);
     return [];

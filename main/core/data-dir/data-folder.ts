@@ -1,8 +1,9 @@
 import { existsSync } from 'node:fs';
-import { opendir, readdir, readFile } from 'node:fs/promises';
+import { readdir, readFile } from 'node:fs/promises';
 import path from 'node:path';
 import { DEFAULT_INSTANCE_IDS } from '../../../bridge/default-instances.ts';
 import { errorCode } from '../../base/errors.ts';
+import { entriesBelow } from '../../base/files/folder-entries.ts';
 import { backupPath } from '../../base/files/json-backup.ts';
 import { isSamePath } from '../../base/files/safe-paths.ts';
 
@@ -63,7 +64,7 @@ export async function isLibrary(folder: string, defaultDataDir: string): Promise
 export async function holdsInstances(folder: string): Promise<boolean> {
   const instances = path.join(folder, 'instances');
   try {
-    for await (const entry of await opendir(instances, { recursive: true })) {
+    for await (const entry of entriesBelow(instances)) {
       const isFolder = entry.isDirectory();
       const isMade = entry.parentPath === instances && !ALWAYS_THERE.has(entry.name);
       // Hidden files don't count: macOS, for one, leaves .DS_Store in folders that it has shown.

@@ -1,7 +1,8 @@
 import { randomUUID } from 'node:crypto';
-import { readdir, readlink, symlink } from 'node:fs/promises';
+import { readlink, symlink } from 'node:fs/promises';
 import path from 'node:path';
 import { errorMessage } from '../../base/errors.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { renameReplacing } from '../../base/files/move.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath } from '../../base/files/safe-paths.ts';
@@ -64,7 +65,7 @@ async function* linksIn(
   folder: string,
   isWanted: (name: string) => boolean = () => true,
 ): AsyncGenerator<string> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch((error: unknown) => {
+  const entries = await entriesOf(folder).catch((error: unknown) => {
     log.warn(`Links in ${folder} may lead nowhere now:`, errorMessage(error));
     return [];
   });

@@ -1,11 +1,12 @@
 import { existsSync } from 'node:fs';
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, writeFile } from 'node:fs/promises';
 import path from 'node:path';
 import { extract } from 'tar';
 import type { DownloadFailureReport } from '../../../bridge/records/downloads.ts';
 import type { JavaInstallResult } from '../../../bridge/records/java.ts';
 import { errorMessage } from '../../base/errors.ts';
 import { copyTrees, type CopiedTree } from '../../base/files/copy-trees.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { assertSafeArchivePath } from '../../base/files/safe-paths.ts';
 import { extractZip } from '../../base/files/zip-extract.ts';
@@ -85,7 +86,7 @@ export class DiscoInstaller {
   async #findJavaHome(folder: string, depth: number): Promise<string | undefined> {
     if (existsSync(path.join(folder, this.#executableInHome()))) return folder;
     if (depth === MAX_HOME_DEPTH) return undefined;
-    for (const entry of await readdir(folder, { withFileTypes: true })) {
+    for (const entry of await entriesOf(folder)) {
       if (!entry.isDirectory()) continue;
       const found = await this.#findJavaHome(path.join(folder, entry.name), depth + 1);
       if (found) return found;

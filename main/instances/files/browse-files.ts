@@ -1,4 +1,4 @@
-import { existsSync, type Dirent } from 'node:fs';
+import { existsSync } from 'node:fs';
 import { mkdir, readdir, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { FileEntry } from '../../../bridge/records/instance-files.ts';
@@ -34,8 +34,8 @@ export async function listInstanceFiles(
   const folder = resolveInInstance(instance, subPath);
   if (!folder) return [];
   try {
-    const entries = await readdir(folder, { withFileTypes: true });
-    const files = await Promise.all(entries.map(describeEntry));
+    const names = await readdir(folder);
+    const files = await Promise.all(names.map((name) => describeEntry(folder, name)));
     return files.sort(
       (a, b) => Number(b.isDirectory) - Number(a.isDirectory) || a.name.localeCompare(b.name),
     );
@@ -126,11 +126,11 @@ async function isPlayedWorld({ id, directory }: InstanceRecord, file: string): P
   return false;
 }
 
-async function describeEntry(entry: Dirent): Promise<FileEntry> {
+async function describeEntry(folder: string, name: string): Promise<FileEntry> {
   // A broken link, or a file that was deleted just now, is still listed.
-  const status = await statusOf(path.join(entry.parentPath, entry.name));
+  const status = await statusOf(path.join(folder, name));
   return {
-    name: entry.name,
+    name,
     isDirectory: status?.isDirectory() ?? false,
     size: status?.size ?? 0,
     modifiedAt: (status?.mtime ?? new Date()).toISOString(),

@@ -1,4 +1,4 @@
-import { copyFile, readdir, readFile, stat } from 'node:fs/promises';
+import { copyFile, readFile, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type {
   SaveScreenshotResult,
@@ -7,6 +7,7 @@ import type {
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { SuccessResult } from '../../../bridge/records/success-result.ts';
 import { errorCode, errorMessage } from '../../base/errors.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { loadSharp } from '../../base/load-sharp.ts';
 import { createLogger } from '../../base/log.ts';
 import { sniffImageMimeType } from '../../content/icons/image-format.ts';
@@ -23,7 +24,7 @@ const INVALID_PATH = { success: false, error: 'invalid_path' } as const;
 export async function listScreenshots(instance: InstanceRecord): Promise<ScreenshotEntry[]> {
   const folder = screenshotsDir(instance);
   try {
-    const files = await readdir(folder, { withFileTypes: true });
+    const files = await entriesOf(folder);
     const screenshots = await Promise.all(
       files
         .filter((file) => file.isFile() && screenshotMimeType(file.name))

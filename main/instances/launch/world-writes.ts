@@ -1,6 +1,6 @@
-import { readdir } from 'node:fs/promises';
 import path from 'node:path';
 import type { Clock } from '../../base/clock.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { statusOf } from '../../base/files/status.ts';
 
 /** Where the game saves worlds, and where mods write copies of them when the game ends. */
@@ -26,7 +26,7 @@ async function isBeingWritten(
   isNew: (time: number) => boolean,
   level = 0,
 ): Promise<boolean> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  const entries = await entriesOf(folder).catch(() => []);
   const statuses = await Promise.all(entries.map(({ name }) => statusOf(path.join(folder, name))));
   if (statuses.some((status) => status && isNew(status.mtimeMs))) return true;
   for (const [at, entry] of entries.entries()) {

@@ -1,9 +1,10 @@
-import { readdir, realpath, stat } from 'node:fs/promises';
+import { realpath, stat } from 'node:fs/promises';
 import path from 'node:path';
 import type { PlatformItem } from '../../../bridge/content-platforms.ts';
 import type { ProjectVersion } from '../../../bridge/records/content.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ExportResult, TarnpackExportOptions } from '../../../bridge/records/pack-export.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { hashFile } from '../../base/files/hash.ts';
 import { assertSafeArchivePath, pathKey } from '../../base/files/safe-paths.ts';
 import { statusOf } from '../../base/files/status.ts';
@@ -194,7 +195,7 @@ async function listFiles(directory: string, selected: ReadonlySet<string>): Prom
     const real = await realpath(place);
     if (passed.includes(real)) return;
     const isSecret = await signInsOf(directory, folder);
-    for (const entry of await readdir(place, { withFileTypes: true })) {
+    for (const entry of await entriesOf(place)) {
       if (isSecret(entry.name)) continue;
       const file = `${folder}/${entry.name}`;
       const kind = entry.isSymbolicLink() ? await statusOf(path.join(directory, file)) : entry;

@@ -11,6 +11,7 @@ import type {
   ExportCandidate,
   ExportPreview,
 } from '../../../bridge/records/pack-export.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { folderSize } from '../../base/files/folder-size.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, pathKey, toForwardSlashes } from '../../base/files/safe-paths.ts';
@@ -134,7 +135,7 @@ interface OfferedFolder {
 export async function offeredFolders(directory: string): Promise<OfferedFolder[]> {
   if (!existsSync(directory)) return [];
   const instance = await realPlace(directory);
-  const entries = await readdir(directory, { withFileTypes: true });
+  const entries = await entriesOf(directory);
   const folders = entries
     .filter(({ name }) => !NEVER_OFFERED.has(name) && !isSignIn(name))
     .map(async (entry): Promise<OfferedFolder[]> => {

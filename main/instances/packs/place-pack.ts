@@ -1,10 +1,11 @@
 import { existsSync } from 'node:fs';
-import { readdir, readlink } from 'node:fs/promises';
+import { readlink } from 'node:fs/promises';
 import path from 'node:path';
 import type { ContentItem, ContentManifest, ModpackLink } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import type { ResolvedVersion } from '../../../bridge/records/version-json.ts';
 import { pathWhen, switchedPath } from '../../../bridge/switched-off.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { removeAll, renameFile } from '../../base/files/held-files.ts';
 import { mergeFolder } from '../../base/files/merge-folder.ts';
 import { pathKey } from '../../base/files/safe-paths.ts';
@@ -142,7 +143,7 @@ export function placePack(
  * lie on a drive that is away.
  */
 async function assertLinksLead(source: string, target: string): Promise<void> {
-  for (const entry of await readdir(source, { withFileTypes: true })) {
+  for (const entry of await entriesOf(source)) {
     if (!entry.isDirectory()) continue;
     const place = path.join(target, entry.name);
     if (await statusOf(place)) {

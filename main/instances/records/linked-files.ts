@@ -1,7 +1,8 @@
-import { lstat, readdir, readlink } from 'node:fs/promises';
+import { lstat, readlink } from 'node:fs/promises';
 import path from 'node:path';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import { within } from '../../base/clock.ts';
+import { entriesOf } from '../../base/files/folder-entries.ts';
 import { realPlace } from '../../base/files/real-place.ts';
 import { isInsidePath, isSamePath } from '../../base/files/safe-paths.ts';
 import { singleFlight } from '../../base/single-flight.ts';
@@ -60,7 +61,7 @@ async function findPlaces(instance: string, places: string[]): Promise<void> {
   for (const folder of [real, path.join(real, 'saves')]) {
     // Reads the links' text only: a drive to which they lead may be missing, or never answer.
     const isFolder = (await lstat(folder).catch(() => undefined))?.isDirectory();
-    const entries = isFolder ? await readdir(folder, { withFileTypes: true }).catch(() => []) : [];
+    const entries = isFolder ? await entriesOf(folder).catch(() => []) : [];
     for (const link of entries.filter((entry) => entry.isSymbolicLink())) {
       const text = await readlink(path.join(folder, link.name)).catch(() => '');
       places.push(path.resolve(folder, text));
