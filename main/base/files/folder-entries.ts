@@ -9,14 +9,14 @@ export type FolderEntry = Pick<
 >;
 
 /**
- * Codes for an entry that was deleted just now, or whose name isn't valid text, and for links that
- * Windows refuses to look at, such as those that its Linux has made.
+ * `lstat` fails with these if an entry was deleted just now or its name isn't valid text, and for
+ * links that Windows itself can't read, such as those made in its Linux.
  */
 const STAYS_LINK = new Set(['ENOENT', 'EACCES', 'EPERM']);
 
 /**
- * Lists a folder with the true kinds of its entries. On Windows, `readdir` calls all files and folders
- * links that OneDrive or another cloud's program keeps in step, so `lstat` is asked about each link.
+ * Lists a folder with the true kinds of its entries. On Windows, `readdir` takes files and folders for
+ * links if OneDrive or another cloud's program keeps them in step, so `lstat` is asked about each link.
  * Fails if the disk gives no answer.
  */
 export async function entriesOf(folder: string): Promise<FolderEntry[]> {
