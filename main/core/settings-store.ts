@@ -101,7 +101,7 @@ export class SettingsStore {
     }
   }
 
-  /** The anonymous id of this installation, made on first use. */
+  /** The lasting id that goes along with usage data, made on first use. */
   getAnalyticsClientId(): string {
     if (!this.#analyticsClientId) {
       this.#analyticsClientId = randomUUID();

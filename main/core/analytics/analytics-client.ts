@@ -17,7 +17,7 @@ export interface AnalyticsOptions {
   clock: Clock;
 }
 
-/** Sends anonymous usage events in batches, for players who agreed. Keeps nothing on disk. */
+/** Sends usage events in batches, for players who agreed. Keeps nothing on disk. */
 export class AnalyticsClient {
   readonly #options: AnalyticsOptions;
   readonly #sessionId: string;
