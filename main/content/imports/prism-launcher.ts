@@ -86,7 +86,7 @@ async function findInstancesDir(root: string): Promise<string> {
   const chosen =
     (await readInstanceDir(root, 'prismlauncher.cfg')) ??
     (await readInstanceDir(root, 'multimc.cfg'));
-  const places = [chosen ?? [], 'instances'].flat();
+  const places = chosen ? [chosen, 'instances'] : ['instances'];
   return firstWithInstances(root, places, MMC_SETTINGS_FILE);
 }
 
