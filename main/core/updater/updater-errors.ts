@@ -3,14 +3,8 @@ import { errorCode, errorMessage } from '../../base/errors.ts';
 import { FetchError, MismatchError, type FetchErrorKind } from '../../base/network/fetch-error.ts';
 import { isConnectionProblem, ManifestHttpError } from './release-manifest.ts';
 
-/** These pass by themselves: the next check may succeed. */
-const PASSING: readonly FetchErrorKind[] = [
-  'offline',
-  'timeout',
-  'http-5xx',
-  'rate-limited',
-  'aborted',
-];
+/** Like a missing connection, these pass by themselves: the next check may succeed. */
+const PASSING: readonly FetchErrorKind[] = ['http-5xx', 'rate-limited', 'aborted'];
 
 /** The disk is full, or refuses to be written. */
 const DISK_CODES = new Set(['ENOSPC', 'EDQUOT', 'EROFS', 'EACCES', 'EPERM']);

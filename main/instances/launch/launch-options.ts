@@ -10,7 +10,7 @@ export function effectiveLaunchOptions(
 ): DefaultLaunchOptions {
   const options: DefaultLaunchOptions = {};
   const jvmArgs = filledTexts(instance.jvmArgs);
-  // Default options that only set the heap size count as empty.
+  // Default options count as empty if none is usable, as when they only set the heap size.
   const defaultArgs = usableJvmArgs(filledTexts(defaultOptions.jvmArgs));
   if (jvmArgs.length > 0) options.jvmArgs = jvmArgs;
   else if (defaultArgs.length > 0) options.jvmArgs = defaultArgs;
