@@ -1,8 +1,8 @@
 import fs, { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, onTestFinished, test, vi } from 'vitest';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { entriesAtOnce, entriesOf, type FolderEntry } from './folder-entries.ts';
 
 const kindOf = (entry: FolderEntry): string => {
@@ -26,14 +26,11 @@ test.each([
     isSymbolicLink: () => true,
   };
   const listed = () => names.map((name) => ({ ...seemingLink, name })) as never[];
-  vi.spyOn(fs, 'readdirSync').mockImplementation(listed);
-  vi.spyOn(fs.promises, 'readdir').mockImplementation(async () => listed());
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    vi.restoreAllMocks();
-    syncBuiltinESMExports();
-    rmSync(folder, { recursive: true });
-  });
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  spyInModules(
+    vi.spyOn(fs, 'readdirSync').mockImplementation(listed),
+    vi.spyOn(fs.promises, 'readdir').mockImplementation(async () => listed()),
+  );
   expect((await list(folder)).map((entry) => [entry.name, kindOf(entry)])).toEqual([
     ['file', 'file'],
     ['folder', 'folder'],

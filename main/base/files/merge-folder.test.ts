@@ -1,8 +1,8 @@
 import fs, { mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { mergeFolder } from './merge-folder.ts';
 import { listFilesRecursive } from './walk.ts';
 
@@ -20,13 +20,8 @@ it.each([
     mkdirSync(path.dirname(path.join(folder, file)), { recursive: true });
     writeFileSync(path.join(folder, file), '');
   }
-  vi.spyOn(fs, 'statSync').mockImplementation(statSync);
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    vi.restoreAllMocks();
-    syncBuiltinESMExports();
-    rmSync(folder, { recursive: true });
-  });
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  spyInModules(vi.spyOn(fs, 'statSync').mockImplementation(statSync));
   const [pack, mine] = [path.join(folder, 'pack'), path.join(folder, 'mine')];
   await expect(mergeFolder(pack, mine)).rejects.toThrow(/EIO|ENOTEMPTY|EPERM/);
   expect(await listFilesRecursive(mine)).toEqual(['saves/Home/level.dat']);

@@ -7,10 +7,10 @@ import fsPromises, {
   rm,
   writeFile,
 } from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { platformInfo } from '../platform-info.ts';
 import { isSameFilesystem, renameReplacing } from './move.ts';
 
@@ -65,12 +65,8 @@ test('folders of one volume are recognised and no probe stays, though a scanner 
   const spies = (['rename', 'rm'] as const).map((name) =>
     vi.spyOn(fsPromises, name).mockRejectedValueOnce(held),
   );
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    Object.assign(platformInfo, { platform });
-    for (const spy of spies) spy.mockRestore();
-    syncBuiltinESMExports();
-  });
+  onTestFinished(() => void Object.assign(platformInfo, { platform }));
+  spyInModules(...spies);
   expect(await isSameFilesystem(a, b)).toBe(true);
   expect([await readdir(a), await readdir(b)]).toEqual([['1'], ['2']]);
 });

@@ -1,11 +1,11 @@
 import { randomBytes } from 'node:crypto';
 import fsPromises, { mkdtemp, readdir, readFile, rm, writeFile } from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { buffer } from 'node:stream/consumers';
-import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest';
+import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { ZipFile } from 'yazl';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { whenFlushFails } from '../../../tests/failing-flush.ts';
 import { listFilesRecursive } from './walk.ts';
 import { extractZip } from './zip-extract.ts';
@@ -68,12 +68,7 @@ test('files and bytes come back from an archive', async () => {
 
 test('an archive can be written to a drive’s root, which Windows refuses to make anew', async () => {
   const refusal = Object.assign(new Error('EPERM'), { code: 'EPERM' });
-  const making = vi.spyOn(fsPromises, 'mkdir').mockRejectedValue(refusal);
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    making.mockRestore();
-    syncBuiltinESMExports();
-  });
+  spyInModules(vi.spyOn(fsPromises, 'mkdir').mockRejectedValue(refusal));
   await write({ 'a.txt': 'here' });
   expect((await readZipEntry(file, 'a.txt'))?.toString()).toBe('here');
 });

@@ -1,9 +1,9 @@
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import fsPromises from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import { tmpdir } from 'node:os';
 import path from 'node:path';
 import { expect, it, onTestFinished, vi } from 'vitest';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import {
   copyGameData,
   copyGameFolder,
@@ -65,13 +65,9 @@ it('copies nothing of a game folder that is larger than the free space', async (
   writeFileSync(path.join(source, 'options.txt'), 'x'.repeat(6));
   writeFileSync(path.join(source, 'servers.dat'), 'x'.repeat(5));
   const disk = { ...(await fsPromises.statfs(folder)), bsize: 1, blocks: 100 };
+  onTestFinished(() => rmSync(folder, { recursive: true }));
   const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue({ ...disk, bavail: 10 });
-  syncBuiltinESMExports();
-  onTestFinished(() => {
-    space.mockRestore();
-    syncBuiltinESMExports();
-    rmSync(folder, { recursive: true });
-  });
+  spyInModules(space);
   const { signal } = new AbortController();
   const copy = () =>
     copyGameFolder({ source, target, keep: () => true, onEntry: () => {}, signal });

@@ -11,7 +11,6 @@ import {
   writeFileSync,
 } from 'node:fs';
 import fsPromises, { writeFile } from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { deflateRawSync } from 'node:zlib';
@@ -24,6 +23,7 @@ import type {
 } from '../../../bridge/records/content.ts';
 import type { ModpackInstallRequest } from '../../../bridge/records/installation.ts';
 import { isSwitchedOff, pathWhen } from '../../../bridge/switched-off.ts';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { whileFilesAreHeld } from '../../../tests/held-files.ts';
 import { Installations } from '../../../tests/installations.ts';
@@ -855,12 +855,7 @@ describe('a pack from a file', () => {
     // An instance can still be played after an update whose world is too large for the disk.
     rmSync(inInstance(id, 'saves'), { recursive: true });
     const disk = await fsPromises.statfs(INSTANCES_DIR);
-    const space = vi.spyOn(fsPromises, 'statfs').mockResolvedValue({ ...disk, bavail: 0 });
-    syncBuiltinESMExports();
-    onTestFinished(() => {
-      space.mockRestore();
-      syncBuiltinESMExports();
-    });
+    spyInModules(vi.spyOn(fsPromises, 'statfs').mockResolvedValue({ ...disk, bavail: 0 }));
     expect(await update(older!)).toBe(false);
     expect(installations.instances.getInstance(id)).toMatchObject({ installComplete: true });
   });

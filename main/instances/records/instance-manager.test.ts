@@ -9,13 +9,13 @@ import {
   writeFileSync,
 } from 'node:fs';
 import fsPromises from 'node:fs/promises';
-import { syncBuiltinESMExports } from 'node:module';
 import path from 'node:path';
-import { afterAll, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest';
+import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest';
 import type { Api } from '../../../bridge/api.ts';
 import type { InstallResult } from '../../../bridge/records/installation.ts';
 import type { InstanceRecord } from '../../../bridge/records/instances.ts';
 import type { ModdedVersionEntry, VersionEntry } from '../../../bridge/records/versions.ts';
+import { spyInModules } from '../../../tests/builtin-spies.ts';
 import { gamesThatRun } from '../../../tests/games.ts';
 import { ManualClock } from '../../../tests/manual-clock.ts';
 import { openPage } from '../../../tests/page.ts';
@@ -621,11 +621,7 @@ describe('deleting', () => {
     it('looks at no drive that only other links lead to: it may never answer', async () => {
       symlinkSync(path.join(DATA_DIR, 'silent/World'), inOther('saves/Far'), 'junction');
       const asked = vi.spyOn(fsPromises, 'realpath');
-      syncBuiltinESMExports();
-      onTestFinished(() => {
-        asked.mockRestore();
-        syncBuiltinESMExports();
-      });
+      spyInModules(asked);
       expect(await api.instances.delete('test')).toEqual({ success: true });
       expect(asked).toHaveBeenCalledWith(INSTANCES_DIR);
       expect(asked).not.toHaveBeenCalledWith(expect.stringContaining('silent'));
